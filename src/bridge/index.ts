@@ -30,12 +30,7 @@ function resumedLaunch(launch: LaunchConfig): LaunchConfig {
   const query = new URLSearchParams(location.search);
   if (!query.has('window')) return launch;
   history.replaceState(null, '', location.pathname);
-  const tabs = query.get('tabs');
-  return {
-    ...launch,
-    initialPath: query.get('path') ?? launch.initialPath,
-    initialTabs: tabs === null ? launch.initialTabs : JSON.parse(tabs),
-  };
+  return { ...launch, initialPath: query.get('path') ?? launch.initialPath };
 }
 
 if (transmit && window === window.top && location.origin === origin) {

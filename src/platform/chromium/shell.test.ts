@@ -358,6 +358,10 @@ test('a killed browser comes back with the windows where people were', async () 
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
   const [first] = shell.windows();
   expect(first!.shown).toBe('/dashboard?dm=ann');
+  // As much as after a month in many sessions.
+  await page.evaluate(`ploveDesktop.reportTabs({
+    hrefs: ['/room/7'], activeIndex: 0, pinned: [false], remembered: { chats: 'chat '.repeat(10_000) },
+  })`);
   const processes = execFileSync('ps', ['-eo', 'pid=,args=']).toString().split('\n');
   const ours = processes.filter((line) => line.includes(bench.options.userData));
   // Its helpers carry a type.

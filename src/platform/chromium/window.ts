@@ -91,23 +91,24 @@ export class ChromiumWindow implements ShellWindow {
     return this.prepared.done;
   }
 
-  /** What the browser is to open. After a crash it also says where the person was. */
+  /** What the browser is to open. After a crash it also says on which page the person was. */
   get address(): string {
     const query = new URLSearchParams({ window: this.id });
     if (this.path !== null) query.set('path', this.path);
-    if (this.tabs !== null) query.set('tabs', JSON.stringify(this.tabs));
     return `${this.ports.origin}/?${query}`;
   }
 
   /** The browser has made the window. */
   attach(pipe: Pipe, sessionId: string, targetId: string): void {
     const session = pipe.session(sessionId);
+    const { launch } = this.options;
     const setup: BridgeSetup = {
       connection: randomBytes(16).toString('hex'),
       origin: this.ports.origin,
       platform: process.platform,
       title: this.options.title,
-      launch: this.options.launch,
+      // After a crash its latest tabs, with all that it remembers: more than an address may hold.
+      launch: { ...launch, initialTabs: this.tabs ?? launch.initialTabs },
     };
     const page = linkPage({
       session,
