@@ -6,7 +6,10 @@ import { readStored, readStoredRecord, writeStored } from './page-storage';
 import { createStore } from './store';
 
 const KEY = 'nuvra.window';
-const MAX_ENTRIES = 30;
+/** Of each kind, such as the chats of sessions, so that many of them never push out the window's workspace. */
+const MAX_OF_KIND = 30;
+
+const kindOf = (key: string) => key.slice(0, key.lastIndexOf(':'));
 
 const changes = createStore({});
 
@@ -32,7 +35,9 @@ export const readInWindow = (key: string): string | null => ownInWindow(key) ?? 
 export function remember(key: string, value?: string): void {
   const { [key]: former, ...others } = windowMemory.get();
   if (former === value) return;
-  windowMemory.set({ ...Object.fromEntries(Object.entries(others).slice(1 - MAX_ENTRIES)), [key]: value });
+  const ofKind = Object.keys(others).filter((other) => kindOf(other) === kindOf(key));
+  for (const oldest of ofKind.slice(0, 1 - MAX_OF_KIND)) delete others[oldest];
+  windowMemory.set({ ...others, [key]: value });
 }
 
 export function writeInWindow(key: string, value: string): void {
