@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
+import type { PloveDesktop } from '../src/common/desktop';
 import type { DirectMessage } from '../src/common/room-events';
 import { NEW_AGENT, type PlayedMachine, playAgents } from '../src/server/testing/room';
 import type { TestPerson } from '../src/server/testing/server';
 import { callAsPerson, openAgentChat } from './agent-app';
-import { type DesktopApp, showPage, signIn, startDesktopApp } from './desktop-app';
+import { type DesktopApp, enterAccount, showPage, signIn, startDesktopApp } from './desktop-app';
 import { untilSaid } from './passing-text';
 import { addTeammate, type Teammate } from './teammate';
 
@@ -18,11 +19,12 @@ let roomId: string;
 let agentId: string;
 let spaceId: string;
 
+const writer = { email: 'writer@example.com', name: 'Writer' };
 const call = (method: string, path: string, body?: object) => callAsPerson(app, method, path, body);
 
 beforeAll(async () => {
   app = await startDesktopApp();
-  await signIn(app, { email: 'writer@example.com', name: 'Writer' });
+  await signIn(app, writer);
   page = await app.page();
   mate = addTeammate(app, 'Mate');
   orgId = (await call('POST', '/orgs', { name: 'Acme' })).org.id;
@@ -196,6 +198,19 @@ it('of two windows each goes on in its own session and chat, also after a reload
     await expect.poll(heard).toContain(`${chat}: Half for ${chat}, one, two, three`);
   }
   await second.close();
+});
+
+it('whoever has to sign in again goes on where they were, also in a window that was reloaded before', async () => {
+  await chats.Mate!(page);
+  await page.reload();
+  await page.getByLabel('Message Mate').waitFor();
+  await begin(page, 'general');
+  // As after a new password.
+  await page.evaluate(() => (globalThis as unknown as { ploveDesktop: PloveDesktop }).ploveDesktop.auth.signOut());
+  await signIn(app, writer, enterAccount);
+  await write(page, ', signed in');
+  await page.keyboard.press('Enter');
+  await expect.poll(heard).toContain('general: Half for general, signed in');
 });
 
 it('a sentence stays with its writer when those who should read it are gone meanwhile', async () => {

@@ -61,6 +61,7 @@ const member: AuthState = { token: 'b', user: { id: 'u2', email: 'member@example
 
 beforeEach(() => {
   localStorage.clear();
+  sessionStorage.clear();
   for (const call of Object.values(host)) call.mockClear();
   render(
     <ThemeProvider>
