@@ -213,6 +213,24 @@ it('whoever has to sign in again goes on where they were, also in a window that 
   await expect.poll(heard).toContain('general: Half for general, signed in');
 });
 
+it('the rest of a sentence from a removed space doesn’t go out with another text', async () => {
+  const { space } = await call('POST', `/rooms/${roomId}/spaces`, { name: 'plans' });
+  await begin(page, 'general');
+  await openSpace(page, 'plans');
+  await write(page, 'Half for plans');
+  const before = await heard();
+  await lookAtIssues(page);
+  await call('DELETE', `/rooms/${roomId}/spaces/${space.id}`);
+  await goTo(page, 'Teams');
+  await page.getByText('The space that you were writing in was removed').waitFor();
+  await page.keyboard.type(', and the rest');
+  await page.keyboard.press('Enter');
+  await chats.general!(page);
+  await write(page, ', whole');
+  await page.keyboard.press('Enter');
+  await expect.poll(heard).toEqual([...before, 'general: Half for general, whole'].sort());
+});
+
 it('a sentence stays with its writer when those who should read it are gone meanwhile', async () => {
   const before = await heard();
   const gone: Record<string, () => Promise<unknown>> = {

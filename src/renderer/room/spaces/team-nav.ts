@@ -12,6 +12,8 @@ export interface RoomSpaces {
   loading: boolean;
   /** False while the default space merely stands in for the one that the person chose last. */
   isActiveKnown: boolean;
+  /** The one that the person chose last is gone. */
+  isStandIn: boolean;
   activeSpaceId: string;
   activeSpace: Space;
   setActiveSpaceId: (spaceId: string) => void;

@@ -45,6 +45,7 @@ export function useRoomSpaces(roomId: string): RoomSpaces {
       spaces,
       loading,
       isActiveKnown: !loading || chosenId === GENERAL_SPACE_ID,
+      isStandIn: !loading && activeSpace.id !== chosenId,
       activeSpace,
       activeSpaceId: activeSpace.id,
       setActiveSpaceId,
