@@ -23,6 +23,18 @@ test('an old database gets the new steps alone, and keeps what it holds', () => 
   expect(() => migrate(db, [{ name: 'rooms', migrations: [first] }])).toThrow('newer');
 });
 
+test('a server still starts on its data once a newer one has added to them', () => {
+  const db = openDatabase(':memory:');
+  const [known, further] = ['a', 'b'].map((name) => `ALTER TABLE rooms ADD COLUMN ${name} TEXT`) as [string, string];
+  const today = { name: 'rooms', migrations: [first], additions: [known] };
+  const newer = { ...today, additions: [known, further] };
+  for (const schema of [today, newer, today, newer]) migrate(db, [schema]);
+  expect(db.pragma('table_info(rooms)')).toHaveLength(3);
+  // All that servers until the end of 2026 look at.
+  const seen = db.prepare("SELECT max(step) FROM migrations WHERE family = 'rooms-additions'").pluck().get();
+  expect(seen).toBe(0);
+});
+
 test('what can’t be stored fails, also where the row is asked for', () => {
   const db = openDatabase(':memory:');
   // Like a full disk, a reference that is looked at last fails only once the row is there to be read.

@@ -14,8 +14,8 @@ export interface Schema {
 /** All lists of steps, each under the name by which the data know how far it has come. */
 export const stepLists = (schemas: Schema[]) =>
   schemas.flatMap(({ name, migrations, additions = [] }) => [
-    { name, steps: migrations },
-    { name: `${name}-additions`, steps: additions },
+    { name, steps: migrations, areAdditions: false },
+    { name: `${name}-additions`, steps: additions, areAdditions: true },
   ]);
 
 /** An older file up to this size is made anew at the start, which takes some seconds once. */
@@ -153,19 +153,24 @@ export function migrate(db: Database, schemas: Schema[]): void {
   db.exec(
     'CREATE TABLE IF NOT EXISTS migrations (family TEXT NOT NULL, step INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (family, step)) WITHOUT ROWID',
   );
-  const done = db.prepare<[string], { step: number | null }>(
-    'SELECT max(step) AS step FROM migrations WHERE family = ?',
+  const done = db.prepare<[string, string], { step: number | null }>(
+    'SELECT max(step) AS step FROM migrations WHERE family IN (?, ?)',
   );
+  const isNew = !db.prepare('SELECT 1 FROM migrations').get();
   const mark = db.prepare('INSERT INTO migrations (family, step, at) VALUES (?, ?, ?)');
   // A step that makes a table anew would else take along all that refers to it.
   db.pragma('foreign_keys = OFF');
-  for (const { name, steps } of stepLists(schemas)) {
-    const next = (done.get(name)?.step ?? -1) + 1;
-    if (next > steps.length) throw new Error('The data is from a newer Nuvra server. Start that one.');
+  for (const { name, steps, areAdditions } of stepLists(schemas)) {
+    // Servers until the end of 2026 refuse further additions too. In data that they may have had, they don't see this name.
+    const later = `later-${name}`;
+    const next = (done.get(name, later)?.step ?? -1) + 1;
+    if (next > steps.length && !areAdditions) {
+      throw new Error('The data is from a newer Nuvra server. Start that one.');
+    }
     steps.slice(next).forEach((sql, index) => {
       db.transaction(() => {
         db.exec(sql);
-        mark.run(name, next + index, Date.now());
+        mark.run(areAdditions && !isNew ? later : name, next + index, Date.now());
       })();
     });
   }
