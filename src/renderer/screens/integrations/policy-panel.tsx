@@ -116,12 +116,15 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
             onChange={(externalWrites) => save({ externalWrites })}
           />
         </SettingsRow>
-        <SettingsRow
-          title="Approval for automations"
-          description="Automations on Automatic write by themselves. Switched on, all but admins’ own wait too where external writes require approval."
-        >
-          {toggle('holdsAutomations', 'Approval for automations')}
-        </SettingsRow>
+        {/* Older servers always hold them. */}
+        {'holdsAutomations' in policy && (
+          <SettingsRow
+            title="Approval for automations"
+            description="Automations on Automatic write by themselves. Switched on, all but admins’ own wait too where external writes require approval."
+          >
+            {toggle('holdsAutomations', 'Approval for automations')}
+          </SettingsRow>
+        )}
         <SettingsRow
           title="Connection leasing"
           description="Let members request a teammate's personal connection for a run."

@@ -194,6 +194,19 @@ test('the lease duration is saved where somebody typed one, and not in passing',
   expect(api.savePolicy.mock.calls).toEqual([['o', { leaseTtlMinutes: 90 }]]);
 });
 
+test('a server that always holds automations offers no switch for it', async () => {
+  const policy = { toolAllowlist: [], blockedTools: [], customMcpHosts: [] };
+  for (const [known, switches] of [
+    [{}, 0],
+    [{ holdsAutomations: false }, 1],
+  ] as const) {
+    api.fetchPolicy.mockResolvedValue({ ...policy, ...known } as never);
+    await show({ tab: 'policy' });
+    expect(screen.queryAllByLabelText('Approval for automations')).toHaveLength(switches);
+    cleanup();
+  }
+});
+
 test('the second half of a double click lends no other connection', async () => {
   const lease = { provider: 'linear', ownerUserId: 'u', requesterName: 'Ada', status: 'pending', ttlMinutes: 60 };
   api.fetchLeases.mockResolvedValueOnce([{ ...lease, id: 'l1' } as never]);
