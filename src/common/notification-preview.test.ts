@@ -14,6 +14,7 @@ test.each([
   ],
   ['*All* of it (*really*), but 2 * 3 * 4 and *.ts stay', 'All of it (really), but 2 * 3 * 4 and *.ts stay'],
   ['<b>Bold</b> words, **half a mark', 'Bold words, half a mark'],
+  ['Failures < 5% in Europe, but 41 > 12 in Asia', 'Failures < 5% in Europe, but 41 > 12 in Asia'],
   ['Results: | file | lines | and more', 'Results:'],
   ['\\*All\\* of \\_\\_init\\_\\_.py, x\\[0\\] and `a\\.b`', '*All* of __init__.py, x[0] and a\\.b'],
   ['Either a | b', 'Either a | b'],

@@ -39,7 +39,7 @@ export function notificationPreview(markdown: string, max = 200): string {
         .replace(/^\[[ x]\]\s+/i, ''),
     )
     .join(' ');
-  const text = withoutFormats(withoutLinks(joined).replace(/<[^>]*>/g, ''))
+  const text = withoutFormats(withoutLinks(joined).replace(/<[a-z/!][^>]*>/gi, ''))
     .replace(/\*\*|`/g, '')
     // The rest of a table that began inside a line.
     .replace(/(?:^|\s)\|.*\|.*$/s, '')
