@@ -213,6 +213,14 @@ function requestsOf(db: Database, { ids }: WorkRecord): string {
   return [...requests].map((request) => cut(request, max)).join('; ');
 }
 
+const AND = new Intl.ListFormat('en-GB');
+
+/** Everybody who had it done, the latest first. */
+function peopleOf(db: Database, { kind, ids, personId }: WorkRecord): string {
+  const people = kind === 'agent run' ? ids.slice(0, MAX.runs).map((id) => runById(db, id)?.person_id) : [personId];
+  return AND.format(new Set(people.flatMap((id) => personById(db, id ?? '')?.name ?? [])));
+}
+
 function labelOf({ kind, state, now, ids: { length: count } }: WorkRecord): string {
   const label = count > 1 ? `${count} runs` : WORDS[kind][state === 'done' ? 'done' : 'label'];
   if (state === 'done') return label;
@@ -225,7 +233,7 @@ function labelOf({ kind, state, now, ids: { length: count } }: WorkRecord): stri
 /** Without those that were deleted meanwhile. */
 export const described = (db: Database, records: WorkRecord[]): Entry[] =>
   records.flatMap((record) => {
-    const { id, kind, at, place, personId } = record;
+    const { id, kind, at, place } = record;
     const found = db
       .prepare<[string], { title: string; text: string | null; href: string }>(KINDS[kind].details)
       .get(id);
@@ -233,8 +241,7 @@ export const described = (db: Database, records: WorkRecord[]): Entry[] =>
     const requests = kind === 'agent run' && requestsOf(db, record);
     const title = requests || shorten(maskSecrets(found.title), MAX.title);
     const text = preview(found.text ?? '', MAX.text);
-    const who = personById(db, personId ?? '')?.name;
-    return [{ id, label: labelOf(record), title, text, href: found.href, who, at, place }];
+    return [{ id, label: labelOf(record), title, text, href: found.href, who: peopleOf(db, record), at, place }];
   });
 
 /** All whom the agents had heard that did this work, and whoever wrote on an issue themselves. */
