@@ -6,7 +6,7 @@ import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { insertRow } from '../../core/insert-row';
 import { maskSecrets } from '../../masking/mask-secrets';
-import { messageRow } from '../../runs/messages';
+import { messageRow, shownBefore } from '../../runs/messages';
 import { indexText, type SearchIndex } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 
@@ -33,9 +33,17 @@ export function plainText({ role, space, content }: ChatMessage): string {
   return maskSecrets(role === 'user' ? typedText({ content: read, space }) : read).slice(0, MAX_TEXT);
 }
 
-export function textOf(db: Database, { message_id }: CapturedRow): string {
+/** An agent's words come with the figures that it has shown above them. Each row of a table is a few words then. */
+export function textOf(db: Database, { message_id, run_id }: CapturedRow): string {
   const row = messageRow(db, message_id);
-  return row ? plainText(JSON.parse(row.body)) : '';
+  if (!row) return '';
+  const message: ChatMessage = JSON.parse(row.body);
+  const figures = run_id && shownBefore(db, row);
+  if (!figures) return plainText(message);
+  const lines = figures
+    .replace(/^\| ---.*\n/gm, '')
+    .replace(/^\| (?: \| )?(.*) \|$/gm, (_, cells) => `${cells.replaceAll(' | ', ', ')};`);
+  return plainText({ ...message, content: `${message.content}\n\n${lines}` });
 }
 
 export const capturedAt = (db: Database, seq: number) =>
