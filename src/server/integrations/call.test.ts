@@ -586,6 +586,8 @@ test('a lease is asked for once, decided by its owner, and holds only in its roo
   await setPolicy({ allowLeasing: false });
   expect((await ask({})).error).toMatch(/disabled/);
   await api(lender, 'POST', `/leases/${lease.id}/decide`, { approve: true });
+  const lastTold = async () => (await owner.call('GET', '/notifications')).body.items[0].title;
+  expect(await lastTold()).toBe('Lender lends you their Linear');
   expect([textOf(await hub.call(READ)), await serverCall(READ)]).toEqual([
     'Done',
     expect.stringMatching(/no such tool/),
@@ -597,9 +599,7 @@ test('a lease is asked for once, decided by its owner, and holds only in its roo
     { leases: [] },
     { teammates: [] },
   ]);
-  expect((await owner.call('GET', '/notifications')).body.items[0].title).toBe(
-    'Lender’s Linear isn’t lent to you any more',
-  );
+  expect(await lastTold()).toBe('Lender’s Linear isn’t lent to you any more');
 });
 
 test('a request pings Slack once, where the policy says so, and stands when Slack refuses', async () => {

@@ -128,12 +128,21 @@ function setStatus(ctx: ServerContext, { id }: ConnectionLease, status: LeaseSta
   return leaseIn(ctx.db, org_id, id);
 }
 
+const tellBorrower = (ctx: ServerContext, orgId: string, lease: ConnectionLease, title: string, body = '') =>
+  notify(ctx, [lease.requesterUserId], { kind: 'event', title, body, href: hrefIn(orgId), orgId });
+
 export function decideLease(ctx: ServerContext, person: Person, orgId: string, id: string, approve: boolean) {
   const lease = leaseIn(ctx.db, orgId, id);
   if (lease.ownerUserId !== person.id) throw forbidden('Only the connection’s owner can decide about it.');
   if (lease.status !== 'pending') throw conflict(`That request is ${lease.status} already.`);
-  if (!approve) return setStatus(ctx, lease, 'denied');
-  const approved = setStatus(ctx, lease, 'approved', Date.now() + lease.ttlMinutes * 60_000);
+  const { ownerName, ttlMinutes } = lease;
+  const what = `you their ${providerName(lease.provider)}`;
+  if (!approve) {
+    tellBorrower(ctx, orgId, lease, `${ownerName} doesn’t lend ${what}`);
+    return setStatus(ctx, lease, 'denied');
+  }
+  const approved = setStatus(ctx, lease, 'approved', Date.now() + ttlMinutes * 60_000);
+  tellBorrower(ctx, orgId, lease, `${ownerName} lends ${what}`, `Your agents have it for ${ttlMinutes} minutes.`);
   expireLeases(ctx);
   return approved;
 }
@@ -156,15 +165,9 @@ export function revokeLeasesOf(ctx: ServerContext, connectionId: string): void {
 /** For somebody who has left. Whoever works with an account of theirs is told that it is gone. */
 export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: string): void {
   const lent = "org_id = @orgId AND owner_id = @personId AND status = 'approved'";
-  for (const { requesterUserId, ownerName, provider } of leasesWhere(ctx.db, lent, { orgId, personId })) {
-    const title = `${ownerName}’s ${providerName(provider)} isn’t lent to you any more`;
-    notify(ctx, [requesterUserId], {
-      kind: 'event',
-      title,
-      body: 'They have left the workspace.',
-      href: hrefIn(orgId),
-      orgId,
-    });
+  for (const lease of leasesWhere(ctx.db, lent, { orgId, personId })) {
+    const title = `${lease.ownerName}’s ${providerName(lease.provider)} isn’t lent to you any more`;
+    tellBorrower(ctx, orgId, lease, title, 'They have left the workspace.');
   }
   const ids = ctx.db
     .prepare<string[], string>(
