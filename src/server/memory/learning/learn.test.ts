@@ -489,6 +489,7 @@ test('of space chat the decisions are kept, while capture is on and on the recor
   await post(open, 'We decided this too early.');
   await team.set({ spaceCapture: true });
   await post(open, 'Good morning. We agreed to drop the old importer. Have we decided on lunch?');
+  await post(open, 'Correction: the old importer stays until May.');
   await post(open, 'We decided it in the thread.', {
     threadId: await post(open, 'We decided in secret.', { offRecord: true }),
   });
@@ -499,6 +500,7 @@ test('of space chat the decisions are kept, while capture is on and on the recor
   const learned = await team.list();
   expect(learned).toMatchObject([
     { title: 'Nordpost, as agreed.' },
+    { title: 'Correction: the old importer stays until May.', kind: 'decision' },
     {
       title: 'We agreed to drop the old importer.',
       kind: 'decision',

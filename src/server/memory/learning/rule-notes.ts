@@ -90,6 +90,8 @@ function runNotes(lesson: StoredLesson): Note[] {
 }
 
 const WORTH_KEEPING: [MemoryKind, RegExp][] = [
+  // It changes what was decided, which agents would be told without it.
+  ['decision', /^correction:|\bfrom now on\b|\bchanged (?:my|our) minds?\b/i],
   ['decision', /\b(?:decided|decision is|agreed|settled on|(?:we|we['’]re|we['’]ll|let['’]s) (?:go|going) with)\b/i],
   ['constraint', /\b(?:must|mustn['’]t|not allowed|(?:should|may|we) never)\b|^never\b(?! mind)/i],
   ['note', /\b(?:shipped|released|deployed|merged|went live)\b/i],
