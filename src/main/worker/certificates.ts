@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
 import tls from 'node:tls';
 import { getConfigDir } from './config-dir';
+import { writePrivateFile } from './private-file';
 
 /** Where Linux systems keep the authorities that they trust. */
 const ON_LINUX = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt', '/etc/ssl/ca-bundle.pem'];
@@ -67,13 +67,7 @@ export function trustSystem(): void {
   const further = [...unknown.values()].filter(isWhole);
   if (further.length === 0) return;
   trust(further);
-  const file = join(getConfigDir(), 'certificates.pem');
-  mkdirSync(getConfigDir(), { recursive: true, mode: 0o700 });
-  // The app and a machine's worker may start at the same moment.
-  const unfinished = `${file}.${process.pid}`;
-  writeFileSync(unfinished, further.join('\n'));
-  renameSync(unfinished, file);
-  trustEnv.NODE_EXTRA_CA_CERTS = file;
+  trustEnv.NODE_EXTRA_CA_CERTS = writePrivateFile(getConfigDir(), 'certificates.pem', further.join('\n'));
 }
 
 /** What to do where a connection failed because the server's certificate isn't trusted. */

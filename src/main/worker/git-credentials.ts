@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getConfigDir } from './config-dir';
+import { writePrivateFile } from './private-file';
 
 /** One line in the format of git's own "store" helper: the last GitHub token that the server sent. */
-export const gitCredentialsPath = () => join(getConfigDir(), 'git-credentials');
+const STORED = 'git-credentials';
+export const gitCredentialsPath = () => join(getConfigDir(), STORED);
 
 const knownTokens = new Set<string>();
 let lastRead = '';
@@ -49,7 +51,7 @@ export function storedGithubCredentialEnv(env: NodeJS.ProcessEnv = process.env):
 
 /** Keeps a GitHub token for every later git command of this machine. */
 export async function rememberGithubToken(token: string | undefined): Promise<void> {
-  if (token?.trim()) await writeCredentials(gitCredentialsPath(), token);
+  if (token?.trim()) writeCredentials(STORED, token);
 }
 
 /** The next run brings one again. */
@@ -64,9 +66,8 @@ export async function withGithubToken<T>(
   run: (options: string[]) => Promise<T>,
 ): Promise<T> {
   if (!token?.trim()) return run([]);
-  const path = join(getConfigDir(), `git-token-${randomUUID()}`);
+  const path = writeCredentials(`git-token-${randomUUID()}`, token);
   try {
-    await writeCredentials(path, token);
     // The empty helper shuts out the person's own sign-in.
     return await run(['-c', 'credential.helper=', '-c', `credential.helper=${credentialHelper(path)}`]);
   } finally {
@@ -74,15 +75,8 @@ export async function withGithubToken<T>(
   }
 }
 
-async function writeCredentials(path: string, token: string): Promise<void> {
+function writeCredentials(name: string, token: string): string {
   knownTokens.add(token.trim());
-  const folder = getConfigDir();
-  if (!existsSync(folder)) {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    await chmod(folder, 0o700).catch(() => {});
-  }
-  // Renamed into place, so that a git command never reads half a line.
-  const draft = `${path}.${randomUUID()}`;
-  await writeFile(draft, `https://x-access-token:${encodeURIComponent(token.trim())}@github.com\n`, { mode: 0o600 });
-  await rename(draft, path);
+  const line = `https://x-access-token:${encodeURIComponent(token.trim())}@github.com\n`;
+  return writePrivateFile(getConfigDir(), name, line);
 }

@@ -4,8 +4,8 @@ import type { JsonRecord } from '../../../common/json-record';
 import type { BackendBuildOptions } from '../backend';
 import { claudeFolder } from '../config-dir';
 import { asRecord, compactJson, parseRecord, readText } from '../events/json';
+import { writePrivateFile } from '../private-file';
 import { claudeGate, GATE_TIMEOUT_SECONDS } from './gate-client';
-import { writePrivateFile } from './private-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
 const OTHER_SERVERS = '^mcp__(?!plove_(room|hub)__).*';

@@ -2,8 +2,8 @@ import { pathToFileURL } from 'node:url';
 import type { LocalGate } from '../backend';
 import { getConfigDir } from '../config-dir';
 import { nodeProgram } from '../node-program';
+import { writePrivateFile } from '../private-file';
 import { posixShellQuote } from '../process';
-import { writePrivateFile } from './private-file';
 import { installProgram } from './programs';
 
 /**

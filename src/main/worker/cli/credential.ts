@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { writePrivateFile } from '../backends/private-file';
 import { getConfigDir } from '../config-dir';
 import { parseRecord, readText } from '../events/json';
+import { writePrivateFile } from '../private-file';
 
 /** What a machine gets for its setup token. */
 export interface MachineCredential {

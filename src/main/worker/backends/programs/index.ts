@@ -1,4 +1,4 @@
-import { writePrivateFile } from '../private-file';
+import { writePrivateFile } from '../../private-file';
 import ask from './ask.mjs?raw';
 import gateClient from './gate-client.mjs?raw';
 import gatePlugin from './gate-plugin.mjs?raw';
