@@ -7,8 +7,6 @@ function givenArguments(args: unknown[]): unknown[] {
   return args.slice(0, count);
 }
 
-export type Connection = ReturnType<typeof openConnection>;
-
 /** The page's side of the private connection to the shell. */
 export function openConnection(transmit: (text: string) => void) {
   const calls = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void }>();

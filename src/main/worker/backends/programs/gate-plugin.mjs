@@ -12,7 +12,10 @@ const HARMLESS =
 const gateFile = join(dirname(fileURLToPath(import.meta.url)), 'gate.json');
 const { coversServers } = JSON.parse(readFileSync(gateFile, 'utf8'));
 
-/** @param {{ directory?: string }} [project] */
+/**
+ * @public
+ * @param {{ directory?: string }} [project]
+ */
 export const Gate = async ({ directory } = {}) => ({
   /** @type {(call: { tool: string, callID?: string }, given: { args: Record<string, unknown> }) => Promise<void>} */
   'tool.execute.before': async ({ tool, callID }, { args }) => {
