@@ -1,12 +1,12 @@
 import type { ApprovalMode } from '../../common/approval-modes';
 import { mayInRoom, type RoomAction } from '../../common/room-rights';
 import type { ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
+import type { OrgRole } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
-import { isManager, roleIn } from '../workspaces/workspace-of';
-import { demotedAt } from './demotions';
+import { isManager } from '../workspaces/workspace-of';
 
 export interface RoomRow {
   id: string;
@@ -55,34 +55,42 @@ export interface RoomAccess {
   hasJoined: boolean;
 }
 
-/**
- * How a person stands in a room; null when it isn't open to them. The members of a team are editors of its "team"
- * rooms unless they were put out; everywhere else people need an invite.
- */
-export function roomAccess(db: Database, person: { id: string }, roomId: string): RoomAccess | null {
-  const room = roomById(db, roomId);
-  if (!room) return null;
-  const member = db
-    .prepare<string[], { role: RoomRole }>('SELECT role FROM room_members WHERE room_id = ? AND person_id = ?')
-    .get(roomId, person.id);
-  const orgRole = roleIn(db, room.org_id, person.id);
-  if (!member) {
-    if (room.visibility !== 'team' || !orgRole) return null;
-    const isOut = db
-      .prepare<string[], unknown>('SELECT 1 FROM room_removals WHERE room_id = ? AND person_id = ?')
-      .get(roomId, person.id);
-    if (isOut) return null;
-  }
-  const role = member?.role ?? (demotedAt(db, roomId, person.id) === null ? 'editor' : 'viewer');
-  const canManage = role === 'owner' || isManager({ role: orgRole });
-  return { room, role, canManage, hasJoined: member !== undefined };
-}
-
+/** The members of a team may open its "team" rooms unless they were put out; everywhere else people need an invite. */
 const isOpenTo = (person: string) =>
   `(EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id = ${person})
-   OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = @orgId AND person_id = ${person})
+   OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id = ${person})
      AND NOT EXISTS (SELECT 1 FROM room_removals WHERE room_id = r.id AND person_id = ${person})))`;
 const IS_OPEN = isOpenTo('@personId');
+
+interface Standing {
+  member_role: RoomRole | null;
+  org_role: OrgRole | null;
+  is_demoted: 0 | 1;
+}
+
+/** How a person stands in those of these rooms that are open to them. Without a role of their own they are editors. */
+const accessTo = (db: Database, personId: string, rooms: string, params: object): RoomAccess[] =>
+  db
+    .prepare<unknown[], RoomRow & Standing>(
+      `SELECT r.*, (SELECT role FROM room_members WHERE room_id = r.id AND person_id = @personId) AS member_role,
+         (SELECT role FROM members WHERE org_id = r.org_id AND person_id = @personId) AS org_role,
+         EXISTS (SELECT 1 FROM room_demotions WHERE room_id = r.id AND person_id = @personId) AS is_demoted
+       FROM rooms r WHERE ${rooms} AND ${IS_OPEN}`,
+    )
+    .all({ ...params, personId })
+    .map(({ member_role, org_role, is_demoted, ...room }) => {
+      const role = member_role ?? (is_demoted ? 'viewer' : 'editor');
+      const canManage = role === 'owner' || isManager({ role: org_role });
+      return { room, role, canManage, hasJoined: member_role !== null };
+    });
+
+/** Null when the room isn't open to the person. */
+export const roomAccess = (db: Database, person: { id: string }, roomId: string): RoomAccess | null =>
+  accessTo(db, person.id, 'id = @roomId', { roomId })[0] ?? null;
+
+/** The same for each room of a workspace that isn't archived. */
+export const liveRooms = (db: Database, person: { id: string }, orgId: string): RoomAccess[] =>
+  accessTo(db, person.id, "org_id = @orgId AND status IN ('active', 'stopped')", { orgId });
 
 /** The rooms of a workspace for which `roomAccess` answers something, in one statement. */
 export const openRoomIds = (db: Database, orgId: string, personId: string): string[] =>
@@ -118,22 +126,6 @@ export const isAloneIn = (db: Database, personId: string, roomId: string): boole
          OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @personId)))`,
     )
     .get({ personId, roomId }) === undefined;
-
-/** What `roomAccess` answers for each room of a workspace that isn't archived, in one statement. */
-export function liveRooms(db: Database, person: { id: string }, orgId: string): RoomAccess[] {
-  const isOrgManager = isManager({ role: roleIn(db, orgId, person.id) });
-  return db
-    .prepare<unknown[], RoomRow & { member_role: RoomRole | null; is_demoted: 0 | 1 }>(
-      `SELECT r.*, (SELECT role FROM room_members WHERE room_id = r.id AND person_id = @personId) AS member_role,
-         EXISTS (SELECT 1 FROM room_demotions WHERE room_id = r.id AND person_id = @personId) AS is_demoted
-       FROM rooms r WHERE org_id = @orgId AND status IN ('active', 'stopped') AND ${IS_OPEN}`,
-    )
-    .all({ orgId, personId: person.id })
-    .map(({ member_role, is_demoted, ...room }) => {
-      const role = member_role ?? (is_demoted ? 'viewer' : 'editor');
-      return { room, role, canManage: role === 'owner' || isOrgManager, hasJoined: member_role !== null };
-    });
-}
 
 const REFUSALS: Record<Exclude<RoomAction, 'direct'>, string> = {
   read: 'You can’t do that in this session.',
