@@ -18,8 +18,7 @@ import { MAX_CALL_BYTES, PATH_KEYS, READING_TOOL } from './terms.mjs';
 
 /**
  * With its links resolved, as far as it exists.
- * @param {string} path
- * @returns {string}
+ * @type {(path: string) => string}
  */
 function realPath(path) {
   try {
@@ -31,9 +30,7 @@ function realPath(path) {
 
 /**
  * Where a file tool really reads or writes. A tool may drop ".." before it follows links or after, so both count.
- * @param {string} tool
- * @param {Input} input
- * @param {string} cwd
+ * @type {(tool: string, input: Input, cwd: string) => string[]}
  */
 function realPaths(tool, input, cwd) {
   const absolute = (/** @type {string} */ path, from = cwd) =>
@@ -53,8 +50,7 @@ function realPaths(tool, input, cwd) {
 
 /**
  * Where the words of a plain read really lead, if they are paths.
- * @param {Input} input
- * @param {string} cwd
+ * @type {(input: Input, cwd: string) => string[]}
  */
 function readPaths(input, cwd) {
   const command = [input.command ?? input.cmd].flat().join(' ');
@@ -69,8 +65,7 @@ function readPaths(input, cwd) {
 
 /**
  * The length of the innermost of these folders that holds the path.
- * @param {string[]} folders
- * @param {string} path
+ * @type {(folders: string[], path: string) => number}
  */
 function depthIn(folders, path) {
   const holds = (/** @type {string} */ folder) =>
@@ -78,18 +73,15 @@ function depthIn(folders, path) {
   return Math.max(0, ...folders.filter(holds).map((folder) => folder.length));
 }
 
-/** @returns {Answer} */
-const refusal = (/** @type {string} */ reason) => ({ allow: false, reason });
+/** @type {(reason: string) => Answer} */
+const refusal = (reason) => ({ allow: false, reason });
 const TOO_LONG = 'This call is too long to show for approval. Split it.';
 /** While people decide, the workspace sends white space twice in this time. */
 const MAX_SILENCE_MS = 60_000;
 
 /**
  * Null when there was no answer. Not fetch: it gives up after five minutes, and people may take longer to decide.
- * @param {string} url
- * @param {string} token
- * @param {string} body
- * @returns {Promise<Answer | null>}
+ * @type {(url: string, token: string, body: string) => Promise<Answer | null>}
  */
 function tryToAsk(url, token, body) {
   return new Promise((settle) => {
@@ -139,14 +131,7 @@ function tryToAsk(url, token, body) {
   });
 }
 
-/**
- * @param {string} gateFile
- * @param {string} tool
- * @param {Input | undefined} input
- * @param {string | undefined} folder
- * @param {string | undefined} callId
- * @returns {Promise<Answer>}
- */
+/** @type {(gateFile: string, tool: string, input?: Input, folder?: string, callId?: string) => Promise<Answer>} */
 export async function ask(gateFile, tool, input = {}, folder, callId) {
   const { url, token, folders = { own: [], private: [] } } = JSON.parse(readFileSync(gateFile, 'utf8'));
   const cwd = realPath(resolve(folder || '.', typeof input.workdir === 'string' ? input.workdir : '.'));

@@ -30,10 +30,7 @@ function read(path) {
   }
 }
 
-/**
- * @param {string} tool
- * @param {Record<string, unknown>} args
- */
+/** @type {(tool: string, args: Record<string, unknown>) => string[]} */
 function pathsOf(tool, args) {
   if (/^(edit|multiedit|write)$/.test(tool)) return [String(args.filePath)];
   if (!/^(apply_)?patch$/.test(tool)) return [];
