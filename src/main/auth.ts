@@ -54,14 +54,14 @@ export function createAuth(options: {
 
   function saveOthers(): void {
     const others = savedSignIns().filter((saved) => !isForThisServer(saved));
-    if (others.length > 0) files.writePrivate(OTHERS_FILE, JSON.stringify(others));
+    if (others.length > 0) files.write(OTHERS_FILE, JSON.stringify(others));
     else files.remove(OTHERS_FILE);
   }
 
   function saveAuth({ token, user }: AuthState): void {
     try {
       saveOthers();
-      files.writePrivate(FILE, JSON.stringify({ token, user, serverUrl, ...(isOwnServer && { isOwnServer }) }));
+      files.write(FILE, JSON.stringify({ token, user, serverUrl, ...(isOwnServer && { isOwnServer }) }));
     } catch (cause) {
       throw new Error('The sign-in could not be saved on this computer.', { cause });
     }

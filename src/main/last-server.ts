@@ -36,8 +36,7 @@ export function rememberServer(env: NodeJS.ProcessEnv, files: UserFiles): void {
   try {
     if (serverUrl) {
       const server: NamedServer = { serverUrl, webUrl: env.PLOVE_WEB_URL?.trim() || null };
-      // An address may hold a password.
-      files.writePrivate(FILE, JSON.stringify(server));
+      files.writeJson(FILE, server);
     } else files.remove(FILE);
   } catch (error) {
     console.error('[server] the address could not be saved for the next start', error);
