@@ -1,10 +1,12 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { existsSync, readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser';
 import { type JsonRecord, parseJson } from '../../../common/json-record';
 import { asRecord, asText, compactJson, isBlank, parseRecord } from '../events/json';
+import { writePrivateFile } from '../private-file';
+import { realPath } from '../work-roots';
 
 /** Carries the provider block from `buildEnv` to `placeOpencodeProvider`; OpenCode itself never sees it. */
 export const PROVIDER_VARIABLE = 'NUVRA_OPENCODE_PROVIDER_CONFIG';
@@ -54,7 +56,7 @@ export async function placeOpencodeProvider(env: Record<string, string>): Promis
   if (!block) return env;
   const shown = compactJson(JSON.parse(block, (key, value) => (key === 'apiKey' ? '[redacted]' : value)));
   console.log(`[opencode] provider config ${shown}`.slice(0, 2000));
-  const isWritten = await writeOpencodeGlobalConfig(block).catch(() => false);
+  const isWritten = await mergeProviders(JSON.parse(block)).catch(() => false);
   if (isWritten && readFolder() === configFolder()) return rest;
   const content = parseRecord(rest.OPENCODE_CONFIG_CONTENT ?? null);
   const provider = { ...asRecord(content?.provider), ...JSON.parse(block) };
@@ -120,22 +122,10 @@ export async function withRunKeys(
 }
 
 /** Merges providers into OpenCode's global configuration; answers no, and leaves it alone, when it can't be read. */
-function writeOpencodeGlobalConfig(block: string): Promise<boolean> {
-  const written = lastWrite.then(() => mergeProviders(JSON.parse(block)));
-  lastWrite = written.catch(() => {});
-  return written;
-}
-
-let lastWrite: Promise<unknown> = Promise.resolve();
-
 async function mergeProviders(providers: Record<string, unknown>): Promise<boolean> {
-  const wanted = join(configFolder(), 'opencode.jsonc');
-  await mkdir(dirname(wanted), { recursive: true });
-  const file = await realpath(wanted).catch(() => wanted);
-  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return '';
-    throw error;
-  });
+  // Without a wait, so that runs that start together don't undo each other's change.
+  const file = realPath(join(configFolder(), 'opencode.jsonc'));
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const errors: ParseError[] = [];
   const config = isBlank(text) ? {} : asRecord(parse(text, errors, { allowTrailingComma: true }));
   if (!config || errors.length > 0) return false;
@@ -148,13 +138,7 @@ async function mergeProviders(providers: Record<string, unknown>): Promise<boole
   if (!asRecord(config.provider)) set(['provider'], {});
   for (const [id, provider] of Object.entries(providers)) set(['provider', id], provider);
 
-  // The file holds the proxy's token from now on. Written aside first, so that a crash leaves it whole.
-  const draft = `${file}.${randomUUID()}.tmp`;
-  try {
-    await writeFile(draft, next, { mode: 0o600 });
-    await rename(draft, file);
-  } finally {
-    await rm(draft, { force: true });
-  }
+  // It holds the proxy's token from now on.
+  writePrivateFile(dirname(file), basename(file), next);
   return true;
 }
