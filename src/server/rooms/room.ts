@@ -117,14 +117,15 @@ export const whoMayOpen = (db: Database, { id, org_id }: Pick<RoomRow, 'id' | 'o
     .pluck()
     .all({ id, orgId: org_id });
 
+/** Whether others than this person may use the room `r`, now or once they are let in again. */
+export const othersMayUse = (person: string) =>
+  `(EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> ${person})
+   OR (r.visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> ${person})))`;
+
 /** Whether nobody else may write to the room's agents, or read what they answer. */
 export const isAloneIn = (db: Database, personId: string, roomId: string): boolean =>
   db
-    .prepare<unknown[], unknown>(
-      `SELECT 1 FROM rooms r WHERE id = @roomId AND (
-         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @personId)
-         OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @personId)))`,
-    )
+    .prepare<unknown[], unknown>(`SELECT 1 FROM rooms r WHERE id = @roomId AND ${othersMayUse('@personId')}`)
     .get({ personId, roomId }) === undefined;
 
 const REFUSALS: Record<Exclude<RoomAction, 'direct'>, string> = {

@@ -6,6 +6,7 @@ import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/too
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
+import { othersMayUse } from '../rooms/room';
 import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
@@ -36,9 +37,7 @@ interface PinnedSkill {
  * session that others can use.
  */
 const IS_OTHERS = `s.owner_id IS NOT NULL AND CASE a.chooser_id WHEN @person THEN 0 WHEN '' THEN EXISTS (
-  SELECT 1 FROM seats seat JOIN rooms r ON r.id = seat.room_id WHERE seat.id = a.agent_id AND (
-    EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @person)
-    OR (r.visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @person))))
+  SELECT 1 FROM seats seat JOIN rooms r ON r.id = seat.room_id WHERE seat.id = a.agent_id AND ${othersMayUse('@person')})
   ELSE 1 END`;
 
 /** The skills of an agent as they were at their pins, in the order in which they were attached. */
