@@ -164,7 +164,7 @@ export function createHub(options: {
     void refreshSessions();
     // An address that leads out of the application counts as none.
     const target = notificationHref(notice, isAppPath);
-    const { preference, isSilent } = noticeTerms(notice.kind);
+    const { preference, isQuiet } = noticeTerms(notice.kind);
     const focused = shell.focusedWindow();
     const path = target?.split('?')[0];
     // The home itself shows nothing that a notice is about: it leads on to that.
@@ -174,7 +174,7 @@ export function createHub(options: {
     void shell.notify({
       title: notice.title,
       body: [notice.roomName, notice.body].filter(Boolean).join(' · '),
-      silent: isSilent,
+      silent: isQuiet,
       onClick: () => {
         if (target) openPage(target);
       },

@@ -1,5 +1,5 @@
 import { noticeEndpoints } from '../../common/api/notices';
-import { KINDS_READ_IN_ROOM } from '../../common/notices';
+import { QUIET_KINDS } from '../../common/notices';
 import type { App, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { inboxOf, markRead, markRoomRead } from './notice';
@@ -15,7 +15,7 @@ export function noticeRoutes(api: App, ctx: ServerContext): void {
       return inboxOf(db, person.id);
     },
     'POST /notifications/read-runs': ({ person, body }) => {
-      if (markRoomRead(db, person.id, body.roomId, KINDS_READ_IN_ROOM)) broadcastRead(ctx, [person.id]);
+      if (markRoomRead(db, person.id, body.roomId, QUIET_KINDS)) broadcastRead(ctx, [person.id]);
     },
   });
 }
