@@ -1,4 +1,5 @@
 import type { AuthState, CheckedAgentTool, WorkerLogLevel, WorkerLogLine, WorkerStatus } from '../common/desktop';
+import { isFailure } from '../common/failure-codes';
 import { emitter } from '../platform/emitter';
 import type { DesktopShell } from '../platform/shell';
 import type { Auth } from './auth';
@@ -79,12 +80,11 @@ export function createLocalWorker(options: {
         onStatus: (next) => {
           if (mine === epoch) setStatus(next);
         },
-        // It doesn't come back by itself, so until its next start this computer is no machine.
-        onRevoked: (message) => {
-          if (mine === epoch) setStatus({ state: 'error', message, activeRuns: [] });
-        },
-        onDoubled() {
+        onRevoked(reason) {
           if (mine !== epoch) return;
+          // It doesn't come back by itself, so until its next start this computer is no machine.
+          setStatus({ state: 'error', message: reason.message, activeRuns: [] });
+          if (!isFailure(reason, 'machine_doubled')) return;
           computer.changeKey();
           stopRunning();
           syncLocalWorker();

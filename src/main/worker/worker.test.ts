@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { Server, type Socket } from 'socket.io';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
+import { isFailure } from '../../common/failure-codes';
 import type { AgentEvent, WorkerReadyPayload } from '../../common/worker';
 import { isAlive, line, result } from './fixtures/tool-script';
 import { gitCredentialsPath } from './git-credentials';
@@ -164,16 +165,16 @@ describe('the machine', () => {
   });
 
   it.each([
-    ['a code', Object.assign(new Error('Not listed any more'), { data: { code: 'machine_removed' } }), 1],
-    ['an older server’s words', new Error('This machine was removed'), 1],
-    ['the advice to connect it anew', new Error('Connect it with a new setup token'), 0],
-  ])('keeps trying when it is refused, but not a machine that is sent away by %s', async (_, refusal, removals) => {
+    ['a code', Object.assign(new Error('Not listed any more'), { data: { code: 'machine_removed' } }), true],
+    ['an older server’s words', new Error('This machine was removed'), true],
+    ['the advice to connect it anew', new Error('Connect it with a new setup token'), false],
+  ])('keeps trying when it is refused, but not a machine that is sent away by %s', async (_, refusal, isRemoval) => {
     let refusals = 0;
     io.of('/worker').use((_, next) => next(refusals++ < 2 ? refusal : undefined));
-    const [onRevoked, onRemoved] = [vi.fn(), vi.fn()];
-    const removed = start({ machineId: 'm1', onRevoked, onRemoved });
-    await vi.waitFor(() => expect(onRevoked).toHaveBeenCalledWith(refusal.message));
-    expect(onRemoved).toHaveBeenCalledTimes(removals);
+    const reasons: { message: string }[] = [];
+    const removed = start({ machineId: 'm1', onRevoked: (reason) => reasons.push(reason) });
+    await vi.waitFor(() => expect(reasons).toMatchObject([{ message: refusal.message }]));
+    expect(isFailure(reasons[0], 'machine_removed')).toBe(isRemoval);
     expect(removed.status()).toMatchObject({ workerId: 'm1', state: 'error' });
     await connect();
     expect(statuses).toEqual(['error 0', 'error 0', 'connected 0']);

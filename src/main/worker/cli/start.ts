@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isFailure } from '../../../common/failure-codes';
 import { trustSystem } from '../certificates';
 import { nodeProgram } from '../node-program';
 import { createWorker } from '../worker';
@@ -34,12 +35,14 @@ export async function start(): Promise<void> {
     client: 'cli',
     pickFolder: async () => null,
     log: { info: log, detail: log, success: log, warn: log, error: log },
-    // Only then: the server also sends away a worker that is too old for it, whose credential must outlast the update.
-    onRemoved() {
-      deleteCredential(stored);
-      log('Its credential is deleted. To come back it needs a new setup token from Nuvra → Machines → Add machine.');
+    onRevoked(reason) {
+      // Only then: the server also sends away a worker that is too old for it, whose credential must outlast the update.
+      if (isFailure(reason, 'machine_removed')) {
+        deleteCredential(stored);
+        log('Its credential is deleted. To come back it needs a new setup token from Nuvra → Machines → Add machine.');
+      }
+      leave(NOT_CONNECTED_STATUS);
     },
-    onRevoked: () => leave(NOT_CONNECTED_STATUS),
   });
 
   /** The process ends by itself once the runs have ended their tools and put their files back. */
