@@ -47,7 +47,7 @@ function welcome(ctx: ServerContext, connection: RoomConnection, person: Person,
     socket.disconnect(true);
     return;
   }
-  if (!access.hasJoined) joinRoom(ctx, person.id, roomId, 'editor', false);
+  if (!access.hasJoined) joinRoom(ctx, person.id, roomId);
   // First, so that they see themselves in it.
   enterRoom(ctx, connection);
   plain.on('disconnect', () => {

@@ -122,7 +122,7 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
     // Let back in only to watch: that ends the removal, but must not revive the links from before it.
     else if (removal.at !== null)
       demote(db, invite.room_id, personId, Math.max(removal.at, demotedAt(db, invite.room_id, personId) ?? 0));
-    joinRoom(ctx, personId, invite.room_id, invite.role, true);
+    joinRoom(ctx, personId, invite.room_id, invite.role);
     return invite.room_id;
   });
 }

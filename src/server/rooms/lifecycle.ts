@@ -43,7 +43,7 @@ export function wakeRoom(ctx: ServerContext, { id, status }: Pick<RoomRow, 'id' 
 /** Puts the person on the room's roster. One that they have chosen goes on. */
 export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }: RoomAccess, isChosen: boolean): void {
   if (isChosen) wakeRoom(ctx, room);
-  if (!hasJoined) joinRoom(ctx, person.id, room.id, 'editor', false);
+  if (!hasJoined) joinRoom(ctx, person.id, room.id);
 }
 
 /** The rooms themselves go with their workspace; their connections don't. */

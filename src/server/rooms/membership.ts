@@ -98,7 +98,7 @@ export function changeRole(
 /** A room that turns private keeps the people who were invited, and whoever switches it. */
 export function setVisibility(ctx: ServerContext, person: Person, roomId: string, visibility: RoomVisibility): void {
   const { db } = ctx;
-  const { room, role, hasJoined } = requireRoomRole(db, person, roomId, 'manage');
+  const { room, hasJoined } = requireRoomRole(db, person, roomId, 'manage');
   if (room.visibility === visibility) return;
   if (isPersonalOrganizationId(room.org_id) && visibility === 'team') {
     throw badInput('This session is in your personal workspace. Invite people to it instead.');
@@ -108,7 +108,7 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
     ctx.events.emit('room-visibility', room.org_id, roomId);
     broadcastColleagues(ctx, roomId);
     if (visibility === 'team') return;
-    if (!hasJoined) joinRoom(ctx, person.id, roomId, role === 'viewer' ? 'viewer' : 'editor', false);
+    if (!hasJoined) joinRoom(ctx, person.id, roomId);
     const uninvited = db
       .prepare<string[], { person_id: string }>(
         "SELECT person_id FROM room_members WHERE room_id = ? AND invited = 0 AND role <> 'owner' AND person_id <> ?",

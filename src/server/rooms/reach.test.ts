@@ -139,7 +139,7 @@ test('in a workspace of 300 everyone is whoever has been in the session; who ask
   });
   await ask(host);
   await vi.waitFor(() => expect(host.errors).toEqual([expect.stringContaining('nobody was notified')]));
-  joinRoom(server.ctx, colleagues[7]!, roomId, 'editor', false);
+  joinRoom(server.ctx, colleagues[7]!, roomId);
   expect([await ask(host), await ask(host, 'Finn')]).toEqual(['Colleague 7', 'Finn']);
   expect((await listed(people.Ann)).match(/Colleague/g)).toHaveLength(300);
 });
