@@ -295,15 +295,15 @@ export const countMoves = () => moves;
 
 /** Hands on what was written at a place that is gone, unless somebody has begun another text where it goes. */
 export function moveDraft(from: string, to: string): boolean {
-  if (textsAt(from).length === 0 || entryOf(to)) return false;
+  const places = textsAt(from);
+  if (places.length === 0 || entryOf(to)) return false;
   moves += 1;
-  // A form may go along.
-  setEntry(to, entryOf(from), isFormOpen(from));
-  for (const place of waitingAt(from)) {
-    lay(to + place.slice(from.length), heldAt(place));
+  for (const place of places) {
+    // A form may go along.
+    lay(to + place.slice(from.length), heldAt(place), { isOpen: isFormOpen(from) });
     lay(place, null);
   }
-  setEntry(from, null);
+  notify();
   return true;
 }
 
