@@ -15,7 +15,7 @@ export interface PersistedTabs {
   /** Whose tabs they are; older sets don't say. */
   userId?: string;
   /** What the window remembers for itself. */
-  remembered?: object;
+  remembered?: Record<string, unknown>;
 }
 
 /** What a window is started with. */

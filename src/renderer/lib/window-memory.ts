@@ -1,27 +1,17 @@
 /**
- * What each window remembers for itself, such as the chat that a session shows. A reload leaves it, and a restart finds it
- * with the window's tabs. A new window begins with what was remembered last in any.
+ * What each window remembers for itself, such as the chat that a session shows. It is kept with the window's tabs: a reload
+ * leaves it, and a restart finds it. A new window begins with what was remembered last in any.
  */
-import { readStored, readStoredRecord, writeStored } from './page-storage';
+import { readStored, writeStored } from './page-storage';
 import { createStore } from './store';
 
-const KEY = 'nuvra.window';
 /** Of each kind, such as the chats of sessions, so that many of them never push out the window's workspace. */
 const MAX_OF_KIND = 30;
 
 const kindOf = (key: string) => key.slice(0, key.lastIndexOf(':'));
 
-const changes = createStore({});
-
 /** By key, the latest last. */
-export const windowMemory = {
-  get: (): Record<string, unknown> => readStoredRecord(KEY, 'session') ?? {},
-  set(entries: object): void {
-    writeStored(KEY, JSON.stringify(entries), 'session');
-    changes.set({});
-  },
-  subscribe: changes.subscribe,
-};
+export const windowMemory = createStore<Record<string, unknown>>({});
 
 /** What this window alone remembers; null for nothing. */
 export function ownInWindow(key: string): string | null {

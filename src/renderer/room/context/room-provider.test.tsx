@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatAttachment } from '../../../common/chat';
 import type { RoomInfo } from '../../../common/rooms';
 import { useStreamContent } from '../../chat/timeline/stream-store';
+import { windowMemory } from '../../lib/window-memory';
 import { installDesktop } from '../../testing/desktop';
 import { agent, message, snapshot, startRoomServer } from '../../testing/room-server';
 import type { RoomView } from './room-view';
@@ -87,7 +88,7 @@ function Page() {
 beforeEach(async () => {
   vi.clearAllMocks();
   localStorage.clear();
-  sessionStorage.clear();
+  windowMemory.set({});
   server.received.length = 0;
   server.joined = (socket) =>
     void socket.emit(

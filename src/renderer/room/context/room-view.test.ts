@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ReviewPing, RoomInfo } from '../../../common/rooms';
+import { windowMemory } from '../../lib/window-memory';
 import { agent, message } from '../../testing/room-server';
 import type { LiveRoom } from '../live/live-room';
 import { EMPTY_ROOM, type RoomSocketState, withChange } from '../live/room-state';
@@ -50,7 +51,7 @@ function open(given: Partial<RoomFrame> = {}) {
 
 beforeEach(() => {
   localStorage.clear();
-  sessionStorage.clear();
+  windowMemory.set({});
   written.length = 0;
 });
 

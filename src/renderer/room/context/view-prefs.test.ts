@@ -24,5 +24,5 @@ test('writing to all agents is on until it is turned off', () => {
     throw new Error('No storage');
   });
   expect(readBroadcastEnabled()).toBe(true);
-  expect(readRoomViewPrefs('r')).toEqual({});
+  expect(readRoomViewPrefs('other')).toEqual({});
 });
