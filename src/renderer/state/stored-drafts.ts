@@ -162,14 +162,8 @@ const notify = () => {
   for (const listener of listeners) listener();
 };
 
-interface Laying {
-  /** Whether a form shows it, so that choices alone may lie there too. */
-  isOpen?: boolean;
-  isUrgent?: boolean;
-}
-
-/** Has a text lie at exactly that place. */
-function lay(place: string, next: Entry | null, { isOpen = false, isUrgent = true }: Laying = {}): void {
+/** Has a text lie at exactly that place. Choices alone do so only while a form shows them. */
+function lay(place: string, next: Entry | null, isOpen = false): void {
   const hadText = lastingEntry(place) !== null;
   const isChosen = isChoice(place, next);
   const thing = place.split(':', 3).slice(1).join(':');
@@ -181,8 +175,8 @@ function lay(place: string, next: Entry | null, { isOpen = false, isUrgent = tru
   };
   if (isBack(place)) returnedPlaces.add(place);
   entries.set(place, isChosen && !isOpen ? null : entry);
-  // What was sent must not come back, whatever happens next.
-  if (!isChosen || hadText) storeSoon(place, () => lastingEntry(place), isUrgent || !entry || isChosen);
+  // What was sent must not come back, whatever happens next, and what has come back not be lost.
+  if (!isChosen || hadText) storeSoon(place, () => lastingEntry(place), !entry || isChosen || isBack(place));
 }
 
 /** Before a text goes from a place: no other one may slide under the hands of whoever writes there. */
@@ -198,7 +192,7 @@ export function setEntry(key: string, next: Entry | null, isOpen = isFormOpen(ke
   if (!next) keepWaiting(key);
   const shown = shownAt(key);
   const name = next?.name ?? heldAt(shown)?.name;
-  lay(key, next && { ...next, name }, { isOpen, isUrgent: shown !== key || isBack(key) });
+  lay(key, next && { ...next, name }, isOpen);
   // By now it is part of that, or gone with it.
   if (shown !== key) lay(shown, null);
   notify();
@@ -300,7 +294,7 @@ export function moveDraft(from: string, to: string): boolean {
   moves += 1;
   for (const place of places) {
     // A form may go along.
-    lay(to + place.slice(from.length), heldAt(place), { isOpen: isFormOpen(from) });
+    lay(to + place.slice(from.length), heldAt(place), isFormOpen(from));
     lay(place, null);
   }
   notify();
@@ -385,6 +379,7 @@ export function recoverDrafts(unsent: readonly UnsentText[] = []): void {
     if (entry && isBack(place)) putBack(place, entry);
     else lay(place, entry);
   }
+  storeAll();
   for (const place of recordedPlaces('')) layApart(place);
   readAnew([...entries.keys()]);
   for (const place of placesBelow('')) {
