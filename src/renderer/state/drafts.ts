@@ -18,6 +18,7 @@ import {
   describeForm,
   type Entry,
   entryOf,
+  isWritten,
   nameDrafts,
   nextMoment,
   openForm,
@@ -205,11 +206,11 @@ export function useDraftName(thing: string, name: string | undefined): void {
   }, [thing, name]);
 }
 
-/** The answer brings it back. */
+/** The answer brings it back, unless something else was written there since. */
 export function discardAt(key: string): () => void {
   const entry = entryOf(key);
   setEntry(key, null);
-  return () => entryOf(key) ?? setEntry(key, entry);
+  return () => isWritten(entryOf(key)?.fields) || setEntry(key, entry);
 }
 
 /** Texts whose place is gone, with all that was written there. */

@@ -230,7 +230,7 @@ function putBack(place: string, returned: Entry): void {
 }
 
 /** More than a choice for what comes. */
-const isWritten = (fields: Written): boolean =>
+export const isWritten = (fields: Written = {}): boolean =>
   Object.values(fields).some((value) => (typeof value === 'string' || Array.isArray(value)) && value.length > 0);
 
 /** Has a text that waits stand at its place, and what stood there wait. */
