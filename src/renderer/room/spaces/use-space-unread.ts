@@ -44,12 +44,6 @@ interface Options {
   myUserId?: string;
 }
 
-interface Entry {
-  channel: string | null;
-  hasMissed: boolean;
-  dividerTs?: number;
-}
-
 /** Counts the posts that the person hasn't seen on this device, and marks those that they read. */
 export function useSpaceUnread({ roomId, timeline, spaces, activeChannel, myUserId }: Options) {
   const [seen, setSeen] = useState(() => loadSeen(roomId));
@@ -58,13 +52,12 @@ export function useSpaceUnread({ roomId, timeline, spaces, activeChannel, myUser
   const newest = useMemo(() => (activeChannel ? newestPostIn(timeline, activeChannel) : 0), [timeline, activeChannel]);
   /** Whoever comes back to the window enters anew what has gone on without them. */
   const hasMissed = !isReading && activeChannel !== null && newest > seenTime(seen, activeChannel);
-  const [entered, setEntered] = useState<Entry>({ channel: null, hasMissed: false });
-  if (entered.channel !== activeChannel || entered.hasMissed !== hasMissed) {
-    const isEntry = entered.channel !== activeChannel || hasMissed;
-    const isSpace = activeChannel !== null && isSpaceChannel(activeChannel);
-    const dividerTs = isEntry && isSpace ? seenTime(seen, activeChannel) : entered.dividerTs;
-    setEntered({ channel: activeChannel, hasMissed, dividerTs });
-  }
+  const [entered, setEntered] = useState<{ channel: string | null; dividerTs?: number }>({ channel: null });
+  const isEntry = entered.channel !== activeChannel || hasMissed;
+  const isSpace = activeChannel !== null && isSpaceChannel(activeChannel);
+  const dividerTs = isEntry && isSpace ? seenTime(seen, activeChannel) : entered.dividerTs;
+  if (entered.channel !== activeChannel || entered.dividerTs !== dividerTs)
+    setEntered({ channel: activeChannel, dividerTs });
 
   useEffect(() => {
     if (!isReading) return;
@@ -78,11 +71,11 @@ export function useSpaceUnread({ roomId, timeline, spaces, activeChannel, myUser
   useReadBack(timeline, spaces, (spaceId) => {
     const channel = spaceChannel(spaceId);
     // The space on view is marked at once, before its older posts are here.
-    return (channel === entered.channel && entered.dividerTs) || seenTime(seen, channel);
+    return (channel === activeChannel && dividerTs) || seenTime(seen, channel);
   });
 
   const unread = useMemo(() => countUnread(timeline, seen, myUserId), [timeline, seen, myUserId]);
-  return { unread, dividerTs: entered.dividerTs };
+  return { unread, dividerTs };
 }
 
 /** 2,000 messages. */
