@@ -104,15 +104,19 @@ export async function openRoom(app: OpenApp, name: string, agents: object[]) {
   await page.locator('main').getByRole('link', { name }).click();
   // Several agents start side by side; with one, the room starts in its space.
   if (agents.length === 1) await openAgentChat(page);
-  await page.getByLabel('Message the agent').first().waitFor();
+  await composerIn(page).first().waitFor();
   return { roomId, agentIds };
 }
+
+/** Where people write in a session: to an agent, in a space or in a thread. */
+export const composerIn = (within: Page | Locator): Locator =>
+  within.getByRole('textbox', { name: /^(Message (the agent|#.+)|Reply in thread)$/ });
 
 /**
  * Sends a text from the only composer there. Not by Enter, which does nothing until there is a connection and the agent is
  * done with its last run: the button waits for both.
  */
 export async function send(within: Page | Locator, text: string): Promise<void> {
-  await within.getByLabel('Message the agent').fill(text);
+  await composerIn(within).fill(text);
   await within.getByRole('button', { name: 'Send prompt' }).click();
 }

@@ -8,7 +8,7 @@ import { startHeldModel } from '../src/server/testing/held-model';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { writeToolWrappers } from '../test/tool-wrappers';
-import { callAsPerson, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
+import { callAsPerson, composerIn, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, signIn } from './desktop-app';
 import { addTeammate, type Teammate } from './teammate';
 
@@ -99,7 +99,7 @@ beforeEach(({ skip }) => {
 });
 
 async function write(text: string, within: Page | Locator = page): Promise<void> {
-  await within.getByLabel('Message the agent').click();
+  await composerIn(within).click();
   await page.keyboard.insertText(text);
   await button('Send prompt', within).click();
 }

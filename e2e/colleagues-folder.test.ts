@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeRepo, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { NEW_AGENT } from '../src/server/testing/room';
-import { callAsPerson, onlineMachineId } from './agent-app';
+import { callAsPerson, composerIn, onlineMachineId } from './agent-app';
 import { type DesktopApp, showSessions, signIn, startDesktopApp } from './desktop-app';
 import { openPanelTab, panelOf } from './panel-steps';
 
@@ -46,7 +46,7 @@ beforeAll(async () => {
     await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
     await showSessions(page);
     await page.locator('main').getByRole('link', { name: 'Payouts' }).click();
-    await page.getByLabel('Message the agent').first().waitFor();
+    await composerIn(page).first().waitFor();
   }
 }, 600_000);
 afterAll(async () => {

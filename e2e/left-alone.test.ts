@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { agentHref } from '../src/common/room-link';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../src/server/testing/room';
-import { callAsPerson, openAgentChat, playMachineOf } from './agent-app';
+import { callAsPerson, composerIn, openAgentChat, playMachineOf } from './agent-app';
 import { type DesktopApp, enterAccount, showPage, signIn, startDesktopApp } from './desktop-app';
 import { addTeammate, type Teammate } from './teammate';
 
@@ -48,7 +48,7 @@ beforeAll(async () => {
   me = theirs.snapshot.members.find(({ name }) => name === 'Ann')!.userId;
   for (const page of [left, used]) await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
   await showPage(left, `/room/${roomId}`);
-  await left.getByLabel('Message the agent').waitFor();
+  await composerIn(left).waitFor();
   await left.clock.install();
   await showPage(used, '/notifications');
 });

@@ -5,7 +5,7 @@ import { makeRepo, runGit } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { writeToolWrappers } from '../test/tool-wrappers';
-import { callAsPerson, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
+import { callAsPerson, composerIn, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, signIn } from './desktop-app';
 import { writeMemory } from './steps';
 import { addTeammate, type Teammate } from './teammate';
@@ -187,7 +187,7 @@ it('an issue’s run gets the same, and its page shows what it taught', async ()
 it('a space tells its people as soon as its chat is captured', async () => {
   const other = (await call('POST', '/rooms', { name: 'Support', orgId })).id;
   await showPage(page, `/room/${other}`);
-  await page.getByLabel('Message the agent').waitFor();
+  await composerIn(page).waitFor();
   await call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: true });
   await page.getByText('Space chat is summarized into team memory.').waitFor();
 });

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { writeToolWrappers } from '../test/tool-wrappers';
-import { callAsPerson, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
+import { callAsPerson, composerIn, onlineMachineId, openAgentChat, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { openPanelTab, panelOf } from './panel-steps';
 import { createIssueAndRun, describeIssue, mergePullRequest } from './steps';
@@ -45,8 +45,7 @@ afterAll(async () => {
 
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true });
 const goTo = (page: Page, screen: string) => button(page.getByRole('navigation', { name: 'Pages' }), screen).click();
-const composer = (page: Page) => page.getByLabel('Message the agent');
-const writtenIn = async (page: Page) => (await composer(page).textContent())?.replace(/\s+/g, ' ');
+const writtenIn = async (page: Page) => (await composerIn(page).textContent())?.replace(/\s+/g, ' ');
 const post = (page: Page, text: string) => page.locator('[data-post-key]', { hasText: text });
 const changesOf = ({ home }: DesktopApp) =>
   execFileSync(join(home, 'bin/git'), ['diff'], { cwd: join(home, 'payouts'), encoding: 'utf8' })
@@ -76,7 +75,7 @@ it('what two people write and begin is there in the end, once, whatever comes be
     await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
     await showSessions(page);
     await page.locator('main').getByRole('link', { name: 'Payouts' }).click();
-    await composer(page).waitFor();
+    await composerIn(page).waitFor();
   }
   appendFileSync(join(owner.home, 'payouts/fees.ts'), '// half a thought\n');
   appendFileSync(join(colleague.home, 'payouts/retry.ts'), '// another half\n');
@@ -99,7 +98,7 @@ it('what two people write and begin is there in the end, once, whatever comes be
   await send(mine, 'Try failed payouts again');
   await mine.getByText('Edited retry.ts').first().waitFor();
   await expect.poll(() => model.requests.length).toBe(3);
-  await composer(theirs).click();
+  await composerIn(theirs).click();
   await theirs.keyboard.type('The server ');
   await owner.stopServer();
   for (const page of [mine, theirs]) await page.getByText('Reconnecting…').first().waitFor();
@@ -107,7 +106,7 @@ it('what two people write and begin is there in the end, once, whatever comes be
   await theirs.reload();
   await expect.poll(() => writtenIn(theirs)).toBe('The server was away ');
   endRun();
-  await composer(mine).click();
+  await composerIn(mine).click();
   await mine.keyboard.type('And the fees ');
   await mine.close({ runBeforeUnload: true });
   await expect.poll(() => owner!.pages().length).toBe(0);
@@ -116,7 +115,7 @@ it('what two people write and begin is there in the end, once, whatever comes be
   mine = await owner.page();
   await mine.getByText('They are tried three times.').waitFor();
   await expect.poll(() => writtenIn(mine)).toBe('And the fees ');
-  await composer(theirs).click();
+  await composerIn(theirs).click();
   await theirs.keyboard.press('Control+End');
   await theirs.keyboard.type('for a minute');
   // Enter would do nothing until this window has its connection back, too.
@@ -183,7 +182,7 @@ it('what two people write and begin is there in the end, once, whatever comes be
   await goTo(mine, 'Teams');
   await expect.poll(() => writtenIn(mine)).toBe('And the fees ');
   await goTo(theirs, 'Teams');
-  await composer(theirs).click();
+  await composerIn(theirs).click();
   await theirs.keyboard.type('Before I go');
   const { members } = await call('GET', `/orgs/${orgId}/members`);
   const { userId } = members.find(({ name }: { name: string }) => name === 'Colleague');

@@ -6,7 +6,7 @@ import type { ChatMessage } from '../src/common/chat';
 import { agentHref } from '../src/common/room-link';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
-import { callAsPerson, onlineMachineId, send, startAppWithTools } from './agent-app';
+import { callAsPerson, composerIn, onlineMachineId, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, showSessions, signIn } from './desktop-app';
 import { untilSaid } from './passing-text';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
@@ -67,7 +67,6 @@ beforeEach(({ skip }) => {
 const panel = () => page.getByRole('complementary', { name: 'Room panel' });
 const row = (name: string) => panel().getByRole('button', { name, exact: true });
 const posts = (text: string, within: Page | Locator = page) => within.locator('[data-post-key]', { hasText: text });
-const composer = () => page.getByLabel('Message the agent');
 const sentPrompt = (text: string) =>
   vi.waitUntil(() => model.requests.find(({ prompt }) => prompt.includes(text))?.prompt);
 
@@ -130,8 +129,8 @@ it('one post to two agents brings two results, which are answered in a thread an
   await call('PATCH', `/ask-nuvra/${orgId}/settings`, { enabled: false });
   await send(page, '@Ardix what now?');
   await page.getByRole('alert').getByText('Ardix is turned off').waitFor();
-  await expect.poll(() => composer().textContent()).toBe('@Ardix what now?');
-  await composer().fill('');
+  await expect.poll(() => composerIn(page).textContent()).toBe('@Ardix what now?');
+  await composerIn(page).fill('');
   await page.getByRole('alert').waitFor({ state: 'detached' });
 
   await send(page, '@Bolt @Patch write the notes for @Editor please');
@@ -196,7 +195,7 @@ it('an agent’s post has its doc, its files and its questions, whose answer bri
           ...ASKS,
         ],
   );
-  await composer().click();
+  await composerIn(page).click();
   await paste('@Bolt greet in src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
   await page.keyboard.press('Enter');
   expect(await sentPrompt('greet in')).toContain('src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
@@ -220,9 +219,9 @@ it('a thread takes the focus, what it covers stays new, and a long log can be pa
   await page.locator('[data-row]', { hasText: 'Under the thread' }).getByLabel('New messages').waitFor();
   await page.setViewportSize({ width: 1360, height: 880 });
 
-  await composer().click();
+  await composerIn(page).click();
   await paste('ran `a` and `b` and `c`\n'.repeat(5000));
-  expect((await composer().textContent())!.length).toBeGreaterThan(100_000);
+  expect((await composerIn(page).textContent())!.length).toBeGreaterThan(100_000);
   await page.keyboard.press('Enter');
   expect(await posts('ran `a` and `b`').textContent()).not.toContain('\\');
 });

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { callAsPerson, openAgentChat } from './agent-app';
+import { callAsPerson, composerIn, openAgentChat } from './agent-app';
 import { showPage } from './desktop-app';
 import { type FullWorkspace, startFullWorkspace } from './full-workspace';
 
@@ -30,7 +30,7 @@ interface Field {
 
 function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
   const room = `/room/${ids.roomId}`;
-  const composer = (page: Page) => label(page, 'Message the agent');
+  const composer = (page: Page) => composerIn(page).last();
   /** In one step: the focus may go to the composer, which would send what stands there at the next Enter. */
   const press = (name: string | RegExp) => (page: Page) => button(page, name).dispatchEvent('click');
   /** What its writer left open is open again. */

@@ -99,6 +99,8 @@ export interface PloveInputProps {
   ploveLockReason?: string;
   /** Nobody will ever get what is written here: there is at most a draft to be copied. */
   isClosed?: boolean;
+  /** What it is called for screen readers. */
+  label?: string;
   placeholder?: string;
   models?: readonly ModelOption[];
   modelId?: string;
@@ -161,6 +163,7 @@ export const PloveInput = memo(function PloveInput({
   canPlove = true,
   ploveLockReason,
   isClosed = false,
+  label = 'Message the agent',
   placeholder = 'Message the agent…',
   models = NONE,
   modelId = '',
@@ -382,7 +385,7 @@ export const PloveInput = memo(function PloveInput({
           onKeyDown={suggestions.onKeyDown}
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}
-          aria-label="Message the agent"
+          aria-label={label}
           placeholder={composerPlaceholder({ cutOff, agentBusy, planMode }, placeholder)}
           loading={mustWait}
           stopping={stopping}

@@ -474,7 +474,7 @@ test('what was written before the agents were known is for an agent, and hides n
   changeRoomDraft(draftKey('me', roomId, 'Bolt'), () => ({ text: 'Half a thought' }));
   enter({ agents: [mine('Bolt')] });
   await screen.findAllByLabelText('Open Bolt');
-  await screen.findByRole('textbox', { name: 'Message the agent' });
+  await screen.findByRole('textbox', { name: 'Message #general' });
   expect(getRoomDraft(draftKey('me', roomId, 'space')).text).toBe('');
   turnTo('Bolt');
   const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message the agent').value;

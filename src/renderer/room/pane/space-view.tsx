@@ -52,7 +52,7 @@ function SpaceComposer() {
   const roomError = useRoomValue(({ settingsOpen, actionError }) => (settingsOpen ? '' : actionError));
   const isViewer = useIsViewer();
   const isTile = useIsTile();
-  const name = useActiveSpaceName();
+  const label = `Message #${useActiveSpaceName()}`;
   const ask = useAskArdix();
   useArdixContext(composer, true);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
@@ -76,7 +76,8 @@ function SpaceComposer() {
         ref={composer}
         chat={spaceChannel(spaceId)}
         compact={isTile}
-        placeholder={isTile || isViewer ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
+        label={label}
+        placeholder={isTile || isViewer ? label : `${label} — @mention an agent to hand it work`}
         mentionOptions={space.mentionOptions}
         onSend={space.sendFromComposer}
         banner={

@@ -464,7 +464,7 @@ test('a tile’s composer keeps to one line until somebody writes, also where po
     capture.isOn = false;
   });
   renderOnWall('tile');
-  await screen.findByLabelText('Message the agent');
+  await screen.findByLabelText('Message #general');
   const extras = () => [screen.queryByLabelText('Formatting'), screen.queryByText(/summarized into team memory/)];
   expect(extras()).toEqual([null, null]);
   act(() => changeRoomDraft(draftKey('me', roomId, 'space'), () => ({ text: 'Hello' })));

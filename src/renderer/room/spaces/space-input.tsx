@@ -7,6 +7,7 @@ import { ARCHIVED } from '../context/room-view';
 
 interface Props
   extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'note'> {
+  label: string;
   threadId?: string;
   onSend: (written: Written) => boolean;
 }

@@ -126,6 +126,7 @@ function ThreadComposer({ rootKey, agent }: { rootKey: string; agent?: RoomAgent
         chat={chat}
         threadId={rootKey}
         mentionOptions={mentionOptions}
+        label="Reply in thread"
         placeholder={addressed ? `Reply to ${addressed.label}…` : 'Reply in thread…'}
         onSend={(written) =>
           send(chat, {
