@@ -187,8 +187,10 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
             count={item.href === '/notifications' ? unread : undefined}
             className={cn(
               item.endsGroup && 'mb-2.5',
-              // In a low window its number would be out of sight.
-              item.href === '/notifications' && unread > 0 && 'sticky bottom-0 z-1',
+              // In a low window its number would be out of sight. What it covers fades out around it.
+              item.href === '/notifications' &&
+                unread > 0 &&
+                'sticky bottom-0 z-1 [container-type:scroll-state] before:absolute before:inset-0 [@container_scroll-state(stuck:bottom)]:before:shadow-[0_0_4px_11px_var(--color-frame)]',
             )}
             onClick={open(item.href)}
           />
