@@ -19,7 +19,8 @@ const found = (text: string) => findMentions(text, AGENTS).map(({ label }) => la
 test.each([
   ['@Bug Fixer and (@bolt)', ['Bug Fixer', 'Bolt']],
   ['@sage, then @Bolt, then @Sage', ['Sage', 'Bolt']],
-  ['me@Bolt @@Bolt @Bolt-2 @Bolts', []],
+  ['me@Bolt @@Bolt @Bolt-2 @Bolts @bolt/core', []],
+  ['@Bolt/@Sage', ['Bolt', 'Sage']],
   ['@C++ (x)!', ['C++ (x)']],
   ['`@Bolt` and @Sage: see `@Bug`\n```\n@Bolt\n```\nMail me@Bug', ['Sage']],
   ['> @Bolt: can you?\n> ask @Bug\n\nI can, says @Sage', ['Sage']],

@@ -60,8 +60,8 @@ const labelPattern = (label: string) => label.replace(/[!-/:-@[-`{-~]/g, '\\\\?\
 const LITERAL =
   /^[ \t>]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\1|(?![\s\S]))|^[ \t]*>.*|(?<![\\`])(`+)(?!`)(?:.|\n(?!\n))+?(?<!`)\2(?!`)|(?<!\\)\[[^[\]\n]*\]\([^()\s]*\)|https?:\/\/\S+/gm;
 
-/** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
-const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
+/** Finds "@Label" where it stands for itself: not in an address, nor in a longer name such as that of a package. */
+const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-]|/\\w)`, 'gi');
 
 /**
  * Those whose label begins like something behind an at sign: a workspace has hundreds of names. Longer labels are looked for
