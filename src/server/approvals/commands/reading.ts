@@ -147,6 +147,7 @@ const TABLE: [programs: string, rule: Rule][] = [
     ),
   ],
   ['sed', sed],
+  ['set', ({ args }) => /^-([eux]+|[eux]*o pipefail)$/.test(args.join(' '))],
   ['sort', withOptions(/^-[^-oT]*$/, '--ignore-case --key --numeric-sort --reverse --unique')],
   // With -R, -t and -v it runs what stands in the brackets of a variable.
   ['test [', withOptions(/^-([a-hk-suwxzGLNOS]|[a-z]{2})$/)],

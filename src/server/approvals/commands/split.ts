@@ -313,6 +313,15 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         // It may have the name of a program.
         add(scope, { args: [node.name.value] });
         break;
+      case 'TestUnary':
+        add(scope, { program: 'test', args: [node.operator, expand(node.operand, scope)] });
+        return RUNTIME;
+      case 'TestBinary': {
+        const args = [expand(node.left, scope), node.operator, expand(node.right, scope)];
+        // Unlike `test`, "[[" calculates with what "-eq" and the like compare.
+        add(scope, { program: node.operator.startsWith('-') ? '' : 'test', args });
+        return RUNTIME;
+      }
       case 'ArithmeticCommand':
       case 'ArithmeticFor':
         add(scope, {});
