@@ -145,6 +145,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
           value={workspace}
           onChange={(workspace) => setForm((form) => withWorkspace(form, workspace))}
         />
+        {agent.lostFolder && <p className="text-sm text-muted">Your last project can’t be used: {agent.lostFolder}</p>}
         {workspace === 'github' && (
           <GithubRepoList
             repos={repoChoices.data?.repos ?? []}
