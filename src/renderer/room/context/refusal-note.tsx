@@ -8,6 +8,7 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
+import { whatIsBack } from '../../state/sent-texts';
 import { changeRoomDraft, draftKey, isEmpty, useRoomDraft } from './drafts';
 import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn, withRead } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
@@ -111,7 +112,10 @@ export function ReturnNotes({ notes, onRead, className }: NotesProps) {
 
 function ReasonAt({ place }: { place: string }) {
   const { value, change } = useRoomDraft(place);
-  return <ReturnNotes notes={value.notes} onRead={(notes) => change({ notes })} />;
+  const { notes } = value;
+  // The reason was read, or isn’t so any more: an agent that was busy is free.
+  if (!useUnreadNote(notes)) return <div className="py-0.5 pl-3 text-sm text-muted">{whatIsBack(notes[0])}</div>;
+  return <ReturnNotes notes={notes} onRead={(notes) => change({ notes })} />;
 }
 /** Of any text that waits in a room, whatever it was written into. */
 export const drawReason = (place: string) => <ReasonAt place={place} />;
