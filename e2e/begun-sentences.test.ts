@@ -58,7 +58,7 @@ const chats: Record<string, (on: Page) => Promise<unknown>> = {
   releases: (on) => openSpace(on, 'releases'),
   async thread(on) {
     await openSpace(on, 'releases');
-    await button(on, 'Reply in thread').dispatchEvent('click');
+    await button(on, 'Reply in thread').click();
     await button(on, 'Close thread').waitFor();
   },
   async Mate(on) {

@@ -458,6 +458,17 @@ test('a tile says how to begin in the chat of a new agent', async () => {
   await screen.findByText('Start ploveing the agent');
 });
 
+test('a thread that comes back late leaves the keys with whoever writes in the space', async () => {
+  localStorage.setItem(`plove:roomView:${roomId}`, JSON.stringify({ openThread: { spaceId: 'general', key: 'root' } }));
+  renderOnWall('focus');
+  const joined = new Promise<Parameters<typeof server.joined>[0]>((join) => (server.joined = join));
+  const composer = await screen.findByRole('textbox', { name: 'Message #general' });
+  act(() => composer.focus());
+  (await joined).emit('room-snapshot', snapshot());
+  await screen.findByRole('textbox', { name: 'Reply in thread' });
+  expect(document.activeElement).toBe(composer);
+});
+
 test('a tile’s composer keeps to one line until somebody writes, also where posts go into the memory', async () => {
   capture.isOn = true;
   onTestFinished(() => {
