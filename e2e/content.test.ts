@@ -311,6 +311,25 @@ test('long code gets its colours, and a copy of it is the file', async () => {
   expect((copy as string).trimEnd()).toBe(lines.join('\n').trimEnd());
 });
 
+test('code that was out of view for a while keeps the place of a search, and what is selected', async () => {
+  const lines = Array.from({ length: 450 }, (_, i) => `const a${i} = 1;`);
+  await showFile('long.ts', lines.join('\n'));
+  await page.locator('.hljs-keyword').nth(449).waitFor({ state: 'attached' });
+  const find = await findIn(page);
+  await find('const a3');
+  expect(await find('const a3', true)).toEqual({ active: 2, matches: 111 });
+  const selected = await page.evaluate(`new Promise((done) => {
+    const lines = document.querySelectorAll('.hljs-keyword');
+    getSelection().setBaseAndExtent(lines[110], 0, lines[120], 0);
+    document.addEventListener('contentvisibilityautostatechange', ({ target, skipped }) => {
+      if (skipped && target.contains(lines[30])) requestAnimationFrame(() => done(getSelection().toString()));
+    });
+    lines[449].scrollIntoView();
+  })`);
+  expect((selected as string).split('\n').slice(0, -1)).toEqual(lines.slice(110, 120));
+  expect(await find('const a3', true)).toEqual({ active: 3, matches: 111 });
+});
+
 test('a workbook is read beside the page', async () => {
   await showFile('numbers.xlsx', 'name,count\nfirst,1');
   await page.getByRole('cell', { name: 'first' }).waitFor();

@@ -1,5 +1,11 @@
 import type { FindOptions, FindResult } from '../common/desktop';
-import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../common/find-events';
+import {
+  FIND_ACTIVE,
+  FIND_DRAWN_EVENT,
+  FIND_MATCH_EVENT,
+  FIND_SEARCH_EVENT,
+  UNDRAWN_WORDS,
+} from '../common/find-events';
 import { plainLetters } from '../common/names';
 
 /**
@@ -7,11 +13,10 @@ import { plainLetters } from '../common/names';
  * element with `data-find-skip`, such as the find bar's own counter, doesn't count.
  */
 const ALL = 'nuvra-find';
-const ACTIVE = 'nuvra-find-active';
 const SKIPPED = 'script, style, noscript, template, svg, [data-find-skip], [inert]';
 const MARKS = `
   ::highlight(${ALL}) { background: var(--color-selection); color: var(--color-ink); }
-  ::highlight(${ACTIVE}) { background: var(--color-accent-fill); color: var(--color-white); }
+  ::highlight(${FIND_ACTIVE}) { background: var(--color-accent-fill); color: var(--color-white); }
 `;
 
 /** A place in the page's text: a text node and an offset in it. */
@@ -169,7 +174,7 @@ export function createFinder() {
     active = null;
     searched = null;
     CSS.highlights.delete(ALL);
-    CSS.highlights.delete(ACTIVE);
+    CSS.highlights.delete(FIND_ACTIVE);
   }
 
   /** The first match that doesn't lie before the active one. */
@@ -231,7 +236,7 @@ export function createFinder() {
       const current = new Highlight(active);
       current.priority = 1;
       CSS.highlights.set(ALL, all);
-      CSS.highlights.set(ACTIVE, current);
+      CSS.highlights.set(FIND_ACTIVE, current);
       return { active: index + 1, matches: matches.length };
     },
   };

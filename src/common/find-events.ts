@@ -12,3 +12,6 @@ export const FIND_MATCH_EVENT = 'nuvra-find-match';
 
 /** At an element that has just been drawn: its matches aren't marked yet. Bubbles. */
 export const FIND_DRAWN_EVENT = 'nuvra-find-drawn';
+
+/** The CSS highlight that marks the match on which the person stands, by a live range. */
+export const FIND_ACTIVE = 'nuvra-find-active';
