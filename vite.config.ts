@@ -41,8 +41,8 @@ const firstPaint: Plugin = {
 };
 
 /**
- * The browser keeps compiled only what ran while a script was loading. With this first line that is all of it, so that no
- * start compiles the first render anew.
+ * The browser compiles a function at its first call, and keeps only what ran while a script was loading. With this first
+ * line that is all of it, so that neither a start compiles the first render anew, nor a click that of a session.
  */
 const compiledWhole: Plugin = {
   name: 'compiled-whole',
@@ -50,9 +50,16 @@ const compiledWhole: Plugin = {
   generateBundle: {
     order: 'post',
     handler(_, bundle) {
+      const whole = new Set<Rolldown.OutputChunk>();
+      const add = (file?: Rolldown.OutputAsset | Rolldown.OutputChunk) => {
+        if (file?.type !== 'chunk' || whole.has(file)) return;
+        whole.add(file);
+        for (const name of file.imports) add(bundle[name]);
+      };
       for (const file of Object.values(bundle)) {
-        if (file.type === 'chunk' && file.isEntry) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
+        if (file.type === 'chunk' && (file.isEntry || file.name === 'room-page')) add(file);
       }
+      for (const file of whole) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
     },
   },
 };
