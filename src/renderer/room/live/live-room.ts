@@ -1,5 +1,6 @@
+import type { OfflineChat } from '../../../common/desktop';
 import type { RoomClientEvents } from '../../../common/room-events';
-import { desktop } from '../../api/platform';
+import { desktop, platformConfig } from '../../api/platform';
 import { showToast } from '../../kit/toast';
 import { createStore } from '../../lib/store';
 import { createOutbox, type Outbox } from './outbox';
@@ -7,6 +8,8 @@ import { dismissedRequests, type RoomActions, roomActions } from './room-actions
 import { openRoomLine, type RoomLine } from './room-socket';
 import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
 import { createTranscript, type RoomTranscript } from './room-transcript';
+
+const { offline } = platformConfig;
 
 /** Their composers, dialogs and panels listen for what the server refuses. */
 const SAY_THEMSELVES: (keyof RoomClientEvents)[] = ['plove-message', 'space-message', 'flag-review', 'request-diff'];
@@ -28,6 +31,7 @@ export class LiveRoom {
   private readonly reloadKeys = new Map<string, number>();
   private running: { line: RoomLine; transcript: RoomTranscript } | null = null;
   private readonly outbox: Outbox;
+  private copy: Promise<OfflineChat | null> | null = null;
 
   constructor(readonly id: string) {
     const actions = roomActions(id, this.getState, this.change);
@@ -41,6 +45,12 @@ export class LiveRoom {
 
   private change = (change: Partial<RoomSocketState> | null): void =>
     this.store.set(withChange(this.getState(), change));
+
+  /** Asks for the offline copy while the first view is still being rendered. */
+  expect = (): void => {
+    this.copy = this.running ? null : offline.getChat(this.id);
+    this.copy?.catch(() => {});
+  };
 
   /**
    * Counts one more view until the answer is called. The name is the one that others see when the account has none. A tab
@@ -72,7 +82,14 @@ export class LiveRoom {
   private start(name: string): void {
     const line = openRoomLine(this.id, name);
     const { socket } = line;
-    const transcript = createTranscript(this.id, socket, this.getState, this.change);
+    const transcript = createTranscript(
+      this.id,
+      socket,
+      this.getState,
+      this.change,
+      this.copy ?? offline.getChat(this.id),
+    );
+    this.copy = null;
     this.running = { line, transcript };
     this.change({ socket });
 

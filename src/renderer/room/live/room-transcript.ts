@@ -51,6 +51,7 @@ export function createTranscript(
   socket: RoomSocket,
   getState: () => RoomSocketState,
   change: (change: Partial<RoomSocketState>) => void,
+  copy: Promise<OfflineChat | null>,
 ) {
   let hasEnded = false;
   /** Whether the server's transcript came over the connection that is up now. */
@@ -141,7 +142,7 @@ export function createTranscript(
   }
 
   /** Shows the offline copy, or its next older page. Without the server there is no more than it holds. */
-  async function readCopy(before?: Place): Promise<void> {
+  async function readCopy(copy: Promise<OfflineChat | null>, before?: Place): Promise<void> {
     const take = (copy: OfflineChat | null) => {
       const { messages, agents, isLive } = getState();
       if (!before && isLive) return;
@@ -156,7 +157,7 @@ export function createTranscript(
       });
     };
     try {
-      await loadCopy(roomId, () => offline.getChat(roomId, before && { ts: before.ts, id: before.id }), take);
+      await loadCopy(roomId, () => copy, take);
     } catch {
       take(null);
     }
@@ -286,7 +287,7 @@ export function createTranscript(
   } satisfies Partial<RoomServerEvents>;
 
   offline.touchRoom(roomId).catch(() => {});
-  void readCopy();
+  void readCopy(copy);
 
   return {
     handlers,
@@ -307,7 +308,8 @@ export function createTranscript(
         askForOlder(agentId ?? WHOLE_ROOM);
       } else if (!socket.connected && messages[0]) {
         change({ loadingOlderHistory: true });
-        void readCopy(messages[0]);
+        const { ts, id } = messages[0];
+        void readCopy(offline.getChat(roomId, { ts, id }), messages[0]);
       }
     },
 

@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent } from 'react';
+import { useContext, useEffect, useEffectEvent, useState } from 'react';
 import { TabNavContext } from '../../api/tab-nav';
 import { useHardNavigate } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
@@ -19,6 +19,7 @@ export function useSocket(roomId: string, name: string, { onKicked }: { onKicked
       hardNavigate(`/dashboard?notice=${encodeURIComponent(reason || 'Left session')}`);
   });
   const room = liveRoom(roomId);
+  useState(room.expect);
   const { tabId, reloadKey } = useContext(TabNavContext) ?? {};
   useEffect(() => {
     if (roomId && name && isSignedIn) return room.enter(name, (reason) => leave(reason), { tabId, reloadKey });
