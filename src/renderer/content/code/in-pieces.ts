@@ -1,10 +1,12 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 
-export const PIECE_LINES = 50;
-/** So many pieces come into the page in one frame. The first ones are laid out too, so they come one by one. */
-const STEP = 4;
+export const PIECE_LINES = 25;
+/** So many pieces fill a view. */
+const FIRST = 2;
+/** So many come into the page in one frame. The first ones are laid out too, so they come view by view. */
+const STEP = 8;
 /** So many are replaced at once when the text changes, so that a short one doesn't blink. */
-const REPLACED_AT_ONCE = 8;
+const REPLACED_AT_ONCE = 16;
 
 /**
  * Many lines as few texts, each with its last line break. The browser lays out each for itself, so that a change in one
@@ -45,13 +47,13 @@ export const columnsOf = (text: string, tab = 4): number =>
  * ones come `together`.
  */
 export function useGradually(pieces: readonly unknown[] | undefined, together = 1): number {
-  const [shown, setShown] = useState({ pieces, count: 1 });
-  const count = shown.pieces === pieces ? shown.count : shown.pieces && pieces ? REPLACED_AT_ONCE : 1;
+  const [shown, setShown] = useState({ pieces, count: FIRST });
+  const count = shown.pieces === pieces ? shown.count : shown.pieces && pieces ? REPLACED_AT_ONCE : FIRST;
   if (shown.pieces !== pieces) setShown({ pieces, count });
   const more = pieces !== undefined && count * together < pieces.length;
   useEffect(() => {
     if (!more) return;
-    const frame = requestAnimationFrame(() => setShown({ pieces, count: count + (count < STEP ? 1 : STEP) }));
+    const frame = requestAnimationFrame(() => setShown({ pieces, count: count + (count < STEP ? FIRST : STEP) }));
     return () => cancelAnimationFrame(frame);
   }, [pieces, count, more]);
   return count * together;

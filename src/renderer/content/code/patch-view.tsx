@@ -20,7 +20,7 @@ export const LINE_HEIGHT = 20;
 /** Up to here all lines are in the page, which keeps them findable. */
 const FEW_LINES = 1500;
 /** So many pieces of a diff are as long as one of code. */
-const TOGETHER = 3;
+const TOGETHER = 1.5;
 /** The number and the sign before a line, and some space after it. */
 const GUTTER = 10;
 /** What isn't drawn as a line. */
