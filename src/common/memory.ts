@@ -40,6 +40,8 @@ export const MAX_MEMORY_CONTENT = 8000;
 /** Stands in a receipt for a memory that its reader may not read. */
 export const PRIVATE_MEMORY_TITLE = 'Private memory';
 
+export type MemoryWording = Required<Pick<MemoryItem, 'id' | 'title' | 'content'>>;
+
 export interface MemoryItem {
   id: string;
   /** An agent wrote the text, also where a person put it in force. */
@@ -56,6 +58,8 @@ export interface MemoryItem {
   status: MemoryStatus;
   /** Of a proposal, whose words made it one. */
   whyProposed?: string;
+  /** Of a proposal, others that seem to say the same. People decide on them together. */
+  wordings?: MemoryWording[];
   pinned: boolean;
   source: MemorySource;
   /** Anything but "done" is still being indexed. */

@@ -80,7 +80,7 @@ export async function memoryAction(
   action: 'accept' | 'reject' | 'archive',
   body: Acceptance = {},
 ) {
-  // The three answer alike, and only accepting reads its body.
+  // The three answer alike, and each reads of the body what it needs.
   const route = `POST /brain/:orgId/memories/:id/${action as 'accept'}` as const;
   return (await call(route, { params: { orgId, id }, body, fallback: `Failed to ${action} memory` })).memory;
 }

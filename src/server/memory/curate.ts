@@ -92,10 +92,21 @@ export function archiveMemory(ctx: ServerContext, curator: Curator, row: MemoryR
   retireMemory(ctx, row, actorOf(curator));
 }
 
-export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow): void {
+export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, wordingIds?: string[]): void {
   if (row.author_id !== curator.personId) requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') throw conflict('That proposal was accepted already. Archive it instead.');
-  retireMemory(ctx, row, actorOf(curator));
+  transaction(ctx, () => {
+    retireMemory(ctx, row, actorOf(curator));
+    rejectWordings(ctx, curator, wordingIds);
+  });
+}
+
+/** Those that still wait, as far as the person may: members take back their own. */
+function rejectWordings(ctx: ServerContext, curator: Curator, ids: string[] = []): void {
+  for (const row of ids.map((id) => memoryFor(ctx.db, curator, id, { orRemains: true }))) {
+    const mayReject = row.author_id === curator.personId || writes(ctx, curator, row.tag);
+    if (row.status === 'proposed' && mayReject) retireMemory(ctx, row, actorOf(curator));
+  }
 }
 
 /** The original of a move goes once the promoted one is in force. */
@@ -112,7 +123,7 @@ export function acceptProposal(
   ctx: ServerContext,
   curator: Curator,
   row: MemoryRow,
-  { supersedesId, supersedesVersion = Date.now(), version = row.created_at }: Acceptance,
+  { supersedesId, supersedesVersion = Date.now(), version = row.created_at, wordingIds }: Acceptance,
 ): void {
   requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') return;
@@ -131,6 +142,7 @@ export function acceptProposal(
     recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
     if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
     finishMove(ctx, curator, accepted);
+    rejectWordings(ctx, curator, wordingIds);
   });
 }
 

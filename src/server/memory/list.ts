@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { type JsonList, readListAside } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { type ListEntry, TaggedList } from '../core/tagged-list';
-import { LISTED } from './memory';
+import { IS_FIRST_WORDING, LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
 import { repoKeyIn } from './repos';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
@@ -70,13 +70,15 @@ export async function listMemories(
     repoKey && !isRepoScope && 'repo_key = @repoKey',
     filter.author && '@author IN (author_id, agent_id, author_name)',
     ...words.map(() => 'instr(folded, ?)'),
+    // Whoever looks for one finds it in whatever words.
+    !filter.kind && !filter.author && words.length === 0 && IS_FIRST_WORDING,
   ].flatMap((condition) => (condition ? `AND ${condition}` : []));
   // As bytes, so that megabytes aren't decoded only to be encoded again. The first and the last memory bring the ends of
   // the answer: put around the whole, they would make SQLite copy it, which takes longer than everything else.
   const list = await readListAside(
     db,
     OPENING.length,
-    `WITH chosen AS MATERIALIZED (SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
+    `WITH chosen AS MATERIALIZED (SELECT seq FROM memories m WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
          ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
        SELECT CAST(group_concat(concat(opening, listed, closing)) AS BLOB) AS body,
          group_concat(id) AS ids, group_concat(octet_length(listed)) AS sizes

@@ -43,6 +43,7 @@ export interface MemoryRow {
   run_ids: string | null;
   message_ids: string | null;
   why_proposed: string | null;
+  proposed_with: string | null;
 }
 
 export interface NewMemory {
@@ -66,6 +67,8 @@ export interface NewMemory {
   messageIds?: string[];
   /** Of a proposal, whose words made it one. */
   whyProposed?: string;
+  /** Another proposal, which seems to say the same. */
+  proposedWith?: MemoryRow;
   promotedFrom?: { id: string; isMove: boolean };
 }
 
@@ -116,7 +119,7 @@ export const memoriesNamed = (db: Database, orgId: string, start: string) =>
     .all(start, `${start}~`, orgId);
 
 export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
-  const { author, promotedFrom } = memory;
+  const { author, promotedFrom, proposedWith } = memory;
   const now = Date.now();
   const columns = {
     id: newId('mem_'),
@@ -139,6 +142,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     run_ids: memory.runIds?.length ? JSON.stringify(memory.runIds) : null,
     message_ids: memory.messageIds?.length ? JSON.stringify(memory.messageIds) : null,
     why_proposed: memory.whyProposed ?? null,
+    proposed_with: proposedWith ? (proposedWith.proposed_with ?? proposedWith.id) : null,
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
   };
@@ -203,6 +207,18 @@ const INGEST_STATUS = `ifnull(iif(EXISTS (SELECT 1 FROM memory_settings WHERE su
   (SELECT o.status FROM memory_mirror o JOIN memory_settings s USING (org_id)
     WHERE o.id = m.id AND o.due_at IS NOT NULL AND s.supermemory_key IS NOT NULL), NULL), 'done')`;
 
+/** The proposals `w` that seem to say the same as the proposal `m`. */
+const TOGETHER = `memories w WHERE w.status = 'proposed' AND ifnull(w.proposed_with, w.id) = ifnull(m.proposed_with, m.id)`;
+
+/** Lists have the first of them, which names the others: it stays in its place when another one comes. */
+export const IS_FIRST_WORDING = `(m.status <> 'proposed' OR NOT EXISTS (SELECT 1 FROM ${TOGETHER} AND w.seq < m.seq))`;
+
+/** More would be too much to read for one decision. They come after it. */
+const MAX_WORDINGS = 20;
+/** Pages take what begins with an id for the next memory of a long list. */
+const WORDINGS = `(SELECT json_group_array(json_object('title', title, 'content', content, 'id', id))
+  FROM (SELECT w.id, w.title, w.content FROM ${TOGETHER} AND w.id <> m.id ORDER BY w.seq LIMIT ${MAX_WORDINGS}))`;
+
 /**
  * A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows, and piece by
  * piece, which spares taking the nulls out of a `json_object`. Only our own fixed words go in without being quoted.
@@ -219,6 +235,7 @@ export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quot
     ${optional('createdByName', 'm.author_name')}, ${optional('editedByName', 'm.editor_name')},
     ${optional('supersedesId', 'm.supersedes_id')}, ${optional('supersededById', 'm.superseded_by_id')},
     ${optional('whyProposed', 'm.why_proposed', "m.status = 'proposed' AND m.why_proposed IS NOT NULL")},
+    iif(m.status = 'proposed', concat(',"wordings":', ${WORDINGS}), ''),
     iif(m.is_by_agent, ',"isByAgent":true', ''), ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
     ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
 

@@ -207,4 +207,7 @@ export const memoryAdditions = [
        'personId', iif(body ->> '$.orders' = 'team', org_id, ''), 'isOrder', body ->> '$.orders' <> 'person')))
      WHERE body ->> '$.mayFollowOthers' = 1 OR body ->> '$.orders' <> 'person';
    ALTER TABLE memories ADD COLUMN why_proposed TEXT;`,
+  `-- The first of the proposals that seem to say the same. People decide on them together.
+   ALTER TABLE memories ADD COLUMN proposed_with TEXT;
+   CREATE INDEX proposed_together ON memories (ifnull(proposed_with, id), seq) WHERE status = 'proposed';`,
 ];

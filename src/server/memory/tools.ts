@@ -161,7 +161,7 @@ function saveMemory(
       { reads: tagsOfRun(db, run, receipt), runIds: [run.id], heard },
     );
     if (!kept && isReplacing) throw conflict('Nothing was changed: the team had forgotten what you would save.');
-    if (!kept) return 'Not saved: the team had that forgotten.';
+    if (!kept) return 'Not saved: the team had that forgotten, or keeps it in other words.';
     if (isReplacing) updateMemory(db, memoryById(db, replaced.id)!, { superseded_by_id: kept.row.id });
     else if (!kept.isNew && kept.row.status === 'active') return `The team’s memory has that already (${kept.row.id}).`;
     // Whoever decides on a proposal sees what it is to replace.

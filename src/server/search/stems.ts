@@ -1,4 +1,5 @@
 import Sqlite from 'better-sqlite3';
+import { wordsOf } from './words';
 
 export const TOKENIZER = 'porter unicode61 remove_diacritics 2';
 
@@ -35,4 +36,14 @@ export function byStem(words: string[]): Map<string, string> {
   const found = new Map<string, string>();
   for (const word of words) if (!found.has(cache.get(word)!)) found.set(cache.get(word)!, word);
   return found;
+}
+
+const MAX_WORDS = 400;
+
+export const stemsOf = (text: string): Set<string> => new Set([...byStem(wordsOf(text)).keys()].slice(0, MAX_WORDS));
+
+/** How much of two texts is the same, by their stems or whatever else they consist of: from 0 to 1. */
+export function likeness(some: Set<string>, others: Set<string>): number {
+  const shared = [...some].filter((each) => others.has(each)).length;
+  return shared && shared / Math.sqrt(some.size * others.size);
 }

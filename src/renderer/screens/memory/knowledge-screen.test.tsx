@@ -246,6 +246,36 @@ describe('the learned feed', () => {
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 
+  test('shows all wordings of a proposal, and decides on those that the person has read', async () => {
+    const worded = (...ids: string[]) => ids.map((id) => ({ id, title: `Title ${id}`, content: `Said in ${id}` }));
+    const proposal = memory('p', { status: 'proposed', wordings: worded('a', 'b') });
+    serveMemories(proposal);
+    serveBrain('GET /memories/p/similar', { hits: [] });
+    for (const action of ['accept', 'reject']) serveBrain(`POST /memories/p/${action}`, { memory: proposal });
+    await open('tab=learned');
+    for (const text of ['Said in a', 'Said in b']) card('p').getByText(text, { exact: false });
+    for (const accept of ['Accept as new memory', 'Accept only this']) {
+      await press('Review');
+      await press(accept);
+    }
+    await press('Dismiss');
+    const version = proposal.updatedAt;
+    expect(writes()).toEqual([
+      ['POST /memories/p/accept', { version, wordingIds: ['a', 'b'] }],
+      ['POST /memories/p/accept', { version, wordingIds: [] }],
+      ['POST /memories/p/reject', { wordingIds: ['a', 'b'] }],
+    ]);
+
+    // Another one comes while a hand is on its way.
+    serveMemories({ ...proposal, wordings: worded('a', 'b', 'late') });
+    await announce();
+    await press('Dismiss');
+    expect(writes()).toHaveLength(3);
+    await settle(1000);
+    await press('Dismiss');
+    expect(writes().at(-1)).toEqual(['POST /memories/p/reject', { wordingIds: ['a', 'b', 'late'] }]);
+  });
+
   test('forgets only after a yes, and keeps what the server refuses to forget', async () => {
     serveMemories(memory('lesson', { source: 'auto_run' }), memory('written'));
     await open('tab=learned');

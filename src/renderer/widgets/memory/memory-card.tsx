@@ -1,8 +1,9 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
-import type { MemoryItem } from '../../../common/memory';
+import { type ComponentProps, memo, type ReactNode } from 'react';
+import type { MemoryItem, MemoryWording } from '../../../common/memory';
 import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { Button } from '../../kit/button';
+import { DecisionButtons, DecisionList } from '../../kit/decision-list';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
 import { useDrawnLater } from '../../lib/drawn-later';
@@ -86,6 +87,13 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
   );
 });
 
+/** Another wording of a proposal, and all of it, since people decide on both. */
+export const WordingText = ({ wording: { title, content } }: { wording: MemoryWording }) => (
+  <span className="mt-1.5 block border-l-2 border-line pl-2 text-ui break-words text-muted">
+    <span className="font-medium text-ink">{title}</span> {withoutMarkdownSigns(textBelow(title, content))}
+  </span>
+);
+
 interface TextProps {
   memory: MemoryItem;
   lines: 2 | 3;
@@ -94,7 +102,7 @@ interface TextProps {
   children?: ReactNode;
 }
 
-/** Title and preview, as one area to click, and why it waits for a person. */
+/** Title and preview, as one area to click, with the other wordings and why it waits for a person. */
 export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
   <button
     type="button"
@@ -110,21 +118,34 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
         memory.title.length > MAX_WHOLE_TITLE ? memory.preview : textBelow(memory.title, memory.preview),
       )}
     </span>
+    {memory.wordings?.map((wording) => (
+      <WordingText key={wording.id} wording={wording} />
+    ))}
     {memory.whyProposed && <span className="mt-1 block text-xs text-muted">{memory.whyProposed}</span>}
   </button>
+);
+
+/** They take no press for a moment when another wording has come, which nobody can have read. */
+export const ProposalButtons = ({
+  memory: { id, wordings = [] },
+  ...rest
+}: ComponentProps<typeof DecisionButtons> & { memory: MemoryItem }) => (
+  <DecisionList waiting={[id, ...wordings.map((wording) => wording.id)]}>
+    <DecisionButtons {...rest} />
+  </DecisionList>
 );
 
 function Actions({ memory, onAccept, onReject, onEdit, onPin, onPromote, onArchive }: Props) {
   const edit = onEdit && <IconAction icon={Pencil} label="Edit" onClick={() => onEdit(memory)} />;
   if (memory.status === 'proposed') {
     return (
-      <>
+      <ProposalButtons memory={memory} className="gap-0.5">
         {onAccept && (
           <IconAction icon={Check} label="Accept" word="Accept" tone="success" onClick={() => onAccept(memory)} />
         )}
         {onReject && <IconAction icon={X} label="Reject" word="Reject" onClick={() => onReject(memory)} />}
         {edit}
-      </>
+      </ProposalButtons>
     );
   }
   return (

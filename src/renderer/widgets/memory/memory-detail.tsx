@@ -17,6 +17,7 @@ import { useOpening } from '../../lib/use-opening';
 import { Link } from '../../navigation/router';
 import { LeftBehind } from '../drafts/draft-note';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
+import { WordingText } from './memory-card';
 import { isWebAddress, placeLink, runKindLabel, textBelow } from './memory-labels';
 
 const MAX_RECEIPTS = 12;
@@ -90,6 +91,15 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
             {/* Nobody can edit it any more. */}
             {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} className="mt-0" />}
             {memory.whyProposed && <p className="text-ui text-muted">{memory.whyProposed}</p>}
+            {memory.wordings && memory.wordings.length > 0 && (
+              <Section title="Also proposed">
+                {memory.wordings.map((wording) => (
+                  <button key={wording.id} type="button" onClick={() => onOpen(wording.id)} className="text-left">
+                    <WordingText wording={wording} />
+                  </button>
+                ))}
+              </Section>
+            )}
             {memory.status === 'proposed' && (
               <Similar
                 orgId={orgId}
@@ -137,9 +147,10 @@ type SimilarProps = Pick<Props, 'orgId' | 'onOpen'> & {
 
 function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
   const { data: hits, error, loading, reload } = useResource(memory.id, (id) => similarMemories(orgId, id));
-  const accept = async (replaced?: SimilarMemoryHit) => {
-    if (await onAccept!(memory, replaced)) await reload();
+  const accept = async (replaced?: SimilarMemoryHit, decided = memory) => {
+    if (await onAccept!(decided, replaced)) await reload();
   };
+  const hasOthers = memory.wordings !== undefined && memory.wordings.length > 0;
   return (
     <Section title="Similar active memories">
       {loading && (
@@ -176,9 +187,17 @@ function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
         );
       })}
       {onAccept && (
-        <Button variant="success" className="self-start" onClick={() => accept()}>
-          Accept as new memory
-        </Button>
+        <div className="flex flex-wrap gap-1.5">
+          <Button variant="success" onClick={() => accept()}>
+            Accept as new memory
+          </Button>
+          {hasOthers && (
+            <Button onClick={() => accept(undefined, { ...memory, wordings: [] })}>Accept only this</Button>
+          )}
+        </div>
+      )}
+      {onAccept && hasOthers && (
+        <p className="text-ui text-muted">What is also proposed is dismissed then, unless you accept only this.</p>
       )}
     </Section>
   );

@@ -15,7 +15,7 @@ import { useRefreshed } from '../../../lib/use-refreshed';
 import { Link } from '../../../navigation/router';
 import { ListError } from '../../../widgets/memory/list-error';
 import { KindBadge, ScopeBadge } from '../../../widgets/memory/memory-badges';
-import { MemoryText } from '../../../widgets/memory/memory-card';
+import { MemoryText, ProposalButtons } from '../../../widgets/memory/memory-card';
 import { useCuration } from '../../../widgets/memory/use-curation';
 import { learnedBuckets, SOURCE_LABEL, sourceLink } from './learned';
 import { RefreshButton } from './refresh-button';
@@ -69,17 +69,25 @@ export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Pr
               <div className="pb-2">
                 <article
                   aria-label={memory.title}
-                  className="flex items-center gap-4 rounded-lg border border-warning-line bg-surface px-4 py-2.5"
+                  className={cn(
+                    'flex items-center gap-4 rounded-lg border border-warning-line bg-surface px-4 py-2.5',
+                    // The buttons stand below all that they decide on.
+                    memory.wordings?.length && 'items-end',
+                  )}
                 >
                   <MemoryText memory={memory} lines={2} onOpen={onOpen} />
-                  <fieldset disabled={actions.pending.includes(memory.id)} className="flex shrink-0 gap-1.5">
+                  <ProposalButtons
+                    memory={memory}
+                    disabled={actions.pending.includes(memory.id)}
+                    className="shrink-0 gap-1.5"
+                  >
                     <Button size="sm" variant="success" onClick={() => onOpen(memory)}>
                       Review
                     </Button>
                     <Button size="sm" variant="ghost" onClick={() => onReject(memory)}>
                       Dismiss
                     </Button>
-                  </fieldset>
+                  </ProposalButtons>
                 </article>
               </div>
             )}
