@@ -5,9 +5,8 @@ import { areUndone } from '../runs/undone';
 import { clip } from '../search/passages';
 import { type Question, questionOf } from '../search/question';
 import { type SearchOptions, searchAside } from '../search/search';
-import { cosine, counted, wordWeights } from '../search/search-index';
-import { byStem } from '../search/stems';
-import { wordsOf } from '../search/words';
+import { counted } from '../search/search-index';
+import { likeness, stemsOf } from '../search/stems';
 import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from './memory';
 import { isPrivate, isTeamWide, mayLeave, type Reader, readableTags } from './reader';
 import { optionsOf, supermemoryKey } from './settings';
@@ -96,10 +95,7 @@ export function inTurns(db: Database, orgId: string, own: MemoryRow[], outside: 
   return [...new Map(turns.flat().flatMap((found) => (found ? [[found.id, found]] : []))).values()];
 }
 
-const SIMILAR = { candidates: 20, least: 0.3, most: 5, excerpt: 400 };
-
-/** Each word that only the other text holds makes the two less alike, so a few show already that most texts aren't. */
-const FEW_WORDS = 8;
+const SIMILAR = { candidates: 20, least: 0.35, most: 5, excerpt: 400 };
 
 /** The active memories that say nearly what this one says, after the one that it is to replace. */
 export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryRow): Promise<SimilarMemoryHit[]> {
@@ -112,25 +108,14 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };
   const own = await searchMemories(db, orgId, readableTags(db, reader), questionOf(index, textOf(row)), options);
 
-  const words = wordWeights(index)(textOf(row));
   const isReplaced = ({ id }: Found) => id === row.supersedes_id;
   const replaced = memoryById(db, row.supersedes_id ?? '');
   if (replaced?.status === 'active' && reader.reads(replaced.tag)) own.push({ ...replaced, similarity: 0 });
-  async function alike(candidates: Found[], read: (text: string) => string) {
-    const texts = candidates.map((found) => read(textOf(found)));
-    const weigh = wordWeights(await counted(index, texts));
-    return candidates
-      .map((found, at) => ({ found, similarity: cosine(words, weigh(texts[at]!)) }))
-      .filter(({ found, similarity }) => similarity >= SIMILAR.least || isReplaced(found));
-  }
-  function openingOf(text: string): string {
-    let others = 0;
-    const read = [...byStem(wordsOf(text))].filter(([stem]) => words.has(stem) || others++ < FEW_WORDS);
-    return read.map(([, word]) => word).join(' ');
-  }
-  const candidates = inTurns(db, orgId, own, outside).filter(({ id }) => id !== row.id);
-  const likely = (await alike(candidates, openingOf)).map(({ found }) => found);
-  return (await alike(likely, (text) => text))
+  const stems = stemsOf(textOf(row));
+  return inTurns(db, orgId, own, outside)
+    .filter(({ id }) => id !== row.id)
+    .map((found) => ({ found, similarity: likeness(stems, stemsOf(textOf(found))) }))
+    .filter(({ found, similarity }) => similarity >= SIMILAR.least || isReplaced(found))
     .sort((a, b) => +isReplaced(b.found) - +isReplaced(a.found) || b.similarity - a.similarity)
     .slice(0, SIMILAR.most)
     .map(({ found, similarity }) => ({

@@ -1,6 +1,6 @@
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
-import { byStem, TOKENIZER } from './stems';
+import { TOKENIZER } from './stems';
 import { wordsOf } from './words';
 
 /** One workspace's part of a full-text table. The table's name becomes part of statements, so it is written in the code. */
@@ -143,31 +143,4 @@ export function weigher(index: SearchIndex): (phrase: string) => { count: number
     const count = countOf(phrase);
     return { count, weight: Math.log((total + 100) / Math.max(count, 1)) };
   };
-}
-
-/** The weight of each word of a text, by its stem. */
-export type WeightedWords = Map<string, number>;
-
-/** For comparing texts with `cosine`. The function that it answers asks for each word only once. */
-export function wordWeights(index: SearchIndex): (text: string) => WeightedWords {
-  const weigh = weigher(index);
-  const known: WeightedWords = new Map();
-  return (text) =>
-    new Map(
-      [...byStem([...new Set(wordsOf(text))].slice(0, MAX_WEIGHED))].map(([stem, word]) => {
-        if (!known.has(stem)) known.set(stem, weigh(phraseOf(word)).weight);
-        return [stem, known.get(stem)!];
-      }),
-    );
-}
-
-/** How alike two texts are, from 0 to 1. A word that both hold weighs what the first says. */
-export function cosine(first: WeightedWords, second: WeightedWords): number {
-  let [shared, onlyFirst, onlySecond] = [0, 0, 0];
-  for (const [stem, weight] of first) {
-    if (second.has(stem)) shared += weight ** 2;
-    else onlyFirst += weight ** 2;
-  }
-  for (const [stem, weight] of second) if (!first.has(stem)) onlySecond += weight ** 2;
-  return shared && shared / Math.sqrt((shared + onlyFirst) * (shared + onlySecond));
 }

@@ -3,15 +3,8 @@ import { openDatabase } from '../core/database';
 import { bestPassage } from './passages';
 import { questionOf } from './question';
 import { type SearchOptions, search } from './search';
-import {
-  cosine,
-  createIndexSql,
-  indexText,
-  ownTexts,
-  type SearchIndex,
-  unindexText,
-  wordWeights,
-} from './search-index';
+import { createIndexSql, indexText, ownTexts, type SearchIndex, unindexText } from './search-index';
+import { likeness, stemsOf } from './stems';
 import { wordsOf } from './words';
 
 function storeOf(texts: string[]) {
@@ -91,9 +84,8 @@ test('a text that was replaced or removed is found no more', () => {
 test('texts are alike by their stems, and a long one is cut to where the question is answered', () => {
   const long = `${'Nothing to see here. '.repeat(30)}Payouts are retried three times. ${'More filler. '.repeat(30)}`;
   const { index } = storeOf([long]);
-  const weigh = wordWeights(index);
-  expect(cosine(weigh('Payouts are retried'), weigh('retry a payout'))).toBe(1);
-  expect(cosine(weigh('Payouts are retried'), weigh(''))).toBe(0);
+  expect(likeness(stemsOf('Payouts are retried'), stemsOf('retry a payout'))).toBeCloseTo(1);
+  expect(likeness(stemsOf('Payouts are retried'), stemsOf(''))).toBe(0);
   const question = questionOf(index, 'payout retries');
   expect(bestPassage(question, long, 50)).toBe('… Payouts are retried three times. More filler. …');
   expect(bestPassage(question, `${'x'.repeat(500)} payouts ${'y '.repeat(200)}`, 50)).toMatch(/^….{0,40}payouts.* …$/);
