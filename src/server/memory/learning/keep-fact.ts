@@ -7,7 +7,7 @@ import { broadcastMemory } from '../broadcast';
 import { addMemory } from '../changes';
 import { addEvidence, type MemoryRow, type NewMemory } from '../memory';
 import { besideAdmins, isTeamWide } from '../reader';
-import { gistOf, isForgotten, knownOn } from '../same-fact';
+import { gistOf, knownOn } from '../same-fact';
 import type { Tag } from '../tags';
 
 /** Where a fact comes from: the scopes in which it may have been forgotten, and the runs that found it. */
@@ -36,13 +36,12 @@ export function keepFact(
   const { db } = ctx;
   const { orgId, tag, status, source, author, evidence = [] } = fact;
   const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));
-  const { same, proposal } = knownOn(db, fact, gist);
+  const { same, proposal } = knownOn(db, fact, gist, [tag, ...reads]);
+  if (same === null) return null;
   if (same) {
     if (addEvidence(db, same, evidence)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
-  // What people say again holds again.
-  if (source !== 'chat_ingest' && isForgotten(db, fact, [tag, ...reads], gist)) return null;
   const proposedWith = status === 'proposed' ? proposal : undefined;
   const memory = { runIds, whyProposed: whyProposed(ctx, fact, heard), proposedWith, ...fact };
   const actor = { name: source === 'agent_proposed' || source === 'connector' ? author.name : undefined };

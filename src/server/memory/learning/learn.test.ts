@@ -208,6 +208,24 @@ describe('what agents find in ever new words', () => {
     expect(await propose(same, ports[0]!)).toEqual(Array(2).fill(expect.stringContaining('has that already')));
   });
 
+  test.each(['accept', 'reject'])('is proposed again after “%s” once it has changed', async (action) => {
+    const { propose, waiting, decide } = await proposing();
+    await propose(
+      'The nightly export of invoices goes to the Dublin bucket, because the auditors read it there.',
+      'Invoices are exported every night to the bucket in Dublin, where auditors read them.',
+      'Auditors read the invoices in the Dublin bucket; the nightly export writes them there.',
+      'For the auditors, the nightly job exports all invoices to a bucket in Dublin.',
+    );
+    const [entry] = await waiting();
+    await decide(action, entry!, entry!.wordings);
+    expect(await waiting()).toEqual([]);
+    await propose('Each night the invoice export fills the Dublin bucket, which the auditors use.');
+    expect(await waiting()).toEqual([]);
+    const changed = 'The nightly job exports invoices for the auditors to a bucket in Oslo.';
+    await propose(changed);
+    expect(await waiting()).toMatchObject([{ preview: changed }]);
+  });
+
   test('is decided wording by wording in an app that shows only one', async () => {
     const { propose, waiting, decide } = await proposing();
     await propose(...SAID.slice(0, 3));
