@@ -57,15 +57,18 @@ export type MemoryInput = z.output<typeof memoryInput>;
 const memoryPatch = z.object({ title: text, content: text, kind, pinned: z.boolean() }).partial().extend(editedFrom);
 export type MemoryPatch = z.output<typeof memoryPatch>;
 
-/** The other wordings that the person has read with a proposal: they go with the decision. Older apps show each alone. */
-const wordingIds = z.array(z.string()).max(100).optional();
+const wordings = z.object({
+  /** The `updatedAt` of the proposal that was on screen. Older apps don't name it. */
+  version: z.number().optional(),
+  /** The others that the person has read with it: they go with the decision. Older apps show each alone. */
+  wordingIds: z.array(z.string()).max(100).optional(),
+});
+export type Wordings = z.output<typeof wordings>;
 
-/** The versions are the `updatedAt` of what was on screen: the proposal, and what it replaces. Older apps don't name them. */
-const acceptance = z.object({
+/** `supersedesVersion` is the `updatedAt` of what it replaces. */
+const acceptance = wordings.extend({
   supersedesId: z.string().nullish(),
   supersedesVersion: z.number().optional(),
-  version: z.number().optional(),
-  wordingIds,
 });
 export type Acceptance = z.output<typeof acceptance>;
 
@@ -127,7 +130,7 @@ export const memoryEndpoints = {
   'GET /brain/:orgId/memories/:id': { answer: memory },
   'PATCH /brain/:orgId/memories/:id': { body: memoryPatch, answer: memory },
   'POST /brain/:orgId/memories/:id/accept': { body: acceptance, answer: memory },
-  'POST /brain/:orgId/memories/:id/reject': { body: z.object({ wordingIds }), answer: memory },
+  'POST /brain/:orgId/memories/:id/reject': { body: wordings, answer: memory },
   'POST /brain/:orgId/memories/:id/archive': { answer: memory },
   'POST /brain/:orgId/memories/:id/promote': { body: promoteTarget, answer: memory },
   'GET /brain/:orgId/memories/:id/similar': { waits: true, answer: answer<{ hits: SimilarMemoryHit[] }>() },

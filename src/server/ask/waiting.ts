@@ -5,7 +5,7 @@ import { shorten } from '../../common/shorten';
 import { PAUSES_FOR_PEOPLE } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { maskSecrets } from '../masking/mask-secrets';
-import { IS_FIRST_WORDING } from '../memory/memory';
+import { isFirstWording } from '../memory/memory';
 import { type Reader, readerOf, writes } from '../memory/reader';
 import type { Tag } from '../memory/tags';
 import { drives, roomAccess } from '../rooms/room';
@@ -84,7 +84,7 @@ const THEIRS = [
 ];
 
 const PROPOSALS = `SELECT id, 'Proposal' AS label, title, created_at AS at, tag AS place FROM memories m
-  WHERE org_id = @orgId AND status = 'proposed' AND ${IS_FIRST_WORDING}`;
+  WHERE org_id = @orgId AND status = 'proposed' AND ${isFirstWording()}`;
 
 /** As far as `reads` goes, which may be less than the person's rights. */
 export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }: Reader): Entry[] {

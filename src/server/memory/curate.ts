@@ -1,5 +1,5 @@
 /** What people do with memories, each with the right that it takes. A decision that is sent twice is taken once. */
-import type { Acceptance, MemoryInput, MemoryPatch, PromoteTarget } from '../../common/api/memory';
+import type { Acceptance, MemoryInput, MemoryPatch, PromoteTarget, Wordings } from '../../common/api/memory';
 import { AUTO_SOURCES } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -92,20 +92,21 @@ export function archiveMemory(ctx: ServerContext, curator: Curator, row: MemoryR
   retireMemory(ctx, row, actorOf(curator));
 }
 
-export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, wordingIds?: string[]): void {
+export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, read: Wordings = {}): void {
   if (row.author_id !== curator.personId) requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') throw conflict('That proposal was accepted already. Archive it instead.');
   transaction(ctx, () => {
     retireMemory(ctx, row, actorOf(curator));
-    rejectWordings(ctx, curator, wordingIds);
+    rejectWordings(ctx, curator, read);
   });
 }
 
-/** Those that still wait, as far as the person may: members take back their own. */
-function rejectWordings(ctx: ServerContext, curator: Curator, ids: string[] = []): void {
-  for (const row of ids.map((id) => memoryFor(ctx.db, curator, id, { orRemains: true }))) {
+/** Those that still wait as they were read, as far as the person may: members take back their own. */
+function rejectWordings(ctx: ServerContext, curator: Curator, { wordingIds = [], version = 0 }: Wordings): void {
+  for (const row of wordingIds.map((id) => memoryFor(ctx.db, curator, id, { orRemains: true }))) {
     const mayReject = row.author_id === curator.personId || writes(ctx, curator, row.tag);
-    if (row.status === 'proposed' && mayReject) retireMemory(ctx, row, actorOf(curator));
+    if (row.status === 'proposed' && mayReject && !isRevisedSince(row, version))
+      retireMemory(ctx, row, actorOf(curator));
   }
 }
 
@@ -142,7 +143,7 @@ export function acceptProposal(
     recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
     if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
     finishMove(ctx, curator, accepted);
-    rejectWordings(ctx, curator, wordingIds);
+    rejectWordings(ctx, curator, { wordingIds, version });
   });
 }
 

@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { type JsonList, readListAside } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { type ListEntry, TaggedList } from '../core/tagged-list';
-import { IS_FIRST_WORDING, LISTED } from './memory';
+import { isFirstWording, LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
 import { repoKeyIn } from './repos';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
@@ -69,25 +69,25 @@ export async function listMemories(
     filter.kind && 'kind IN (SELECT value FROM json_each(@kinds))',
     repoKey && !isRepoScope && 'repo_key = @repoKey',
     filter.author && '@author IN (author_id, agent_id, author_name)',
-    ...words.map(() => 'instr(folded, ?)'),
-    // Whoever looks for one finds it in whatever words.
-    !filter.kind && !filter.author && words.length === 0 && IS_FIRST_WORDING,
-  ].flatMap((condition) => (condition ? `AND ${condition}` : []));
+    ...words.map((_, at) => `instr(folded, @word${at})`),
+  ]
+    .flatMap((condition) => (condition ? `AND ${condition}` : []))
+    .join(' ');
   // As bytes, so that megabytes aren't decoded only to be encoded again. The first and the last memory bring the ends of
   // the answer: put around the whole, they would make SQLite copy it, which takes longer than everything else.
   const list = await readListAside(
     db,
     OPENING.length,
     `WITH chosen AS MATERIALIZED (SELECT seq FROM memories m WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
-         ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
+         ${conditions} AND ${isFirstWording(conditions)} ORDER BY seq DESC LIMIT @limit)
        SELECT CAST(group_concat(concat(opening, listed, closing)) AS BLOB) AS body,
          group_concat(id) AS ids, group_concat(octet_length(listed)) AS sizes
        FROM (SELECT m.id, ${LISTED} AS listed,
            iif(m.seq = (SELECT max(seq) FROM chosen), '${OPENING}', '') AS opening,
            iif(m.seq = (SELECT min(seq) FROM chosen), '${CLOSING}', '') AS closing
          FROM memories m WHERE seq IN chosen ORDER BY seq DESC)`,
-    ...words,
     {
+      ...Object.fromEntries(words.map((word, at) => [`word${at}`, word])),
       orgId,
       tags: JSON.stringify(tags),
       statuses: JSON.stringify(codesOf(filter.status)),

@@ -210,8 +210,9 @@ const INGEST_STATUS = `ifnull(iif(EXISTS (SELECT 1 FROM memory_settings WHERE su
 /** The proposals `w` that seem to say the same as the proposal `m`. */
 const TOGETHER = `memories w WHERE w.status = 'proposed' AND ifnull(w.proposed_with, w.id) = ifnull(m.proposed_with, m.id)`;
 
-/** Lists have the first of them, which names the others: it stays in its place when another one comes. */
-export const IS_FIRST_WORDING = `(m.status <> 'proposed' OR NOT EXISTS (SELECT 1 FROM ${TOGETHER} AND w.seq < m.seq))`;
+/** Lists have the first of them that they look for, which names the others: it stays in its place when another one comes. */
+export const isFirstWording = (conditions = '') =>
+  `(m.status <> 'proposed' OR NOT EXISTS (SELECT 1 FROM ${TOGETHER} AND w.seq < m.seq ${conditions}))`;
 
 /** More would be too much to read for one decision. They come after it. */
 const MAX_WORDINGS = 20;
@@ -237,7 +238,7 @@ export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quot
     ${optional('whyProposed', 'm.why_proposed', "m.status = 'proposed' AND m.why_proposed IS NOT NULL")},
     iif(m.status = 'proposed', concat(',"wordings":', ${WORDINGS}), ''),
     iif(m.is_by_agent, ',"isByAgent":true', ''), ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
-    ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
+    ',"createdAt":', m.created_at, ',"updatedAt":', iif(m.status = 'proposed', (SELECT max(w.updated_at) FROM ${TOGETHER}), m.updated_at), '}')`;
 
 /** The whole memory as it is stored now. */
 export function memoryRecord(db: Database, id: string): MemoryItem {

@@ -1,6 +1,6 @@
 import type { KnowledgeOverview, MemoryKind } from '../../common/memory';
 import type { ServerContext } from '../core/app';
-import { IS_FIRST_WORDING } from './memory';
+import { isFirstWording } from './memory';
 import { isTeamWide, type Reader } from './reader';
 import { listReceipts } from './receipt';
 import { repoAddress } from './repos';
@@ -15,7 +15,7 @@ export function overviewOf(ctx: ServerContext, reader: Reader): KnowledgeOvervie
   const { orgId } = reader;
   const groups = db
     .prepare<[string], { tag: Tag; status: string; kind: MemoryKind; repo_key: string | null; count: number }>(
-      `SELECT tag, status, kind, repo_key, count(*) AS count FROM memories m WHERE org_id = ? AND ${IS_FIRST_WORDING}
+      `SELECT tag, status, kind, repo_key, count(*) AS count FROM memories m WHERE org_id = ? AND ${isFirstWording()}
        GROUP BY 1, 2, 3, 4`,
     )
     .all(orgId);

@@ -82,7 +82,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     'POST /brain/:orgId/memories/:id/accept': (call) =>
       actOn(call, (by, row) => acceptProposal(ctx, by, row, call.body)),
     'POST /brain/:orgId/memories/:id/reject': (call) =>
-      actOn(call, (by, row) => rejectProposal(ctx, by, row, call.body.wordingIds)),
+      actOn(call, (by, row) => rejectProposal(ctx, by, row, call.body)),
     'POST /brain/:orgId/memories/:id/archive': (call) => actOn(call, (by, row) => archiveMemory(ctx, by, row)),
     'POST /brain/:orgId/memories/:id/promote': (call) => {
       const by = reader(call);

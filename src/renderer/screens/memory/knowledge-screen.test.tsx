@@ -263,7 +263,7 @@ describe('the learned feed', () => {
     expect(writes()).toEqual([
       ['POST /memories/p/accept', { version, wordingIds: ['a', 'b'] }],
       ['POST /memories/p/accept', { version, wordingIds: [] }],
-      ['POST /memories/p/reject', { wordingIds: ['a', 'b'] }],
+      ['POST /memories/p/reject', { version, wordingIds: ['a', 'b'] }],
     ]);
 
     // Another one comes while a hand is on its way.
@@ -273,7 +273,7 @@ describe('the learned feed', () => {
     expect(writes()).toHaveLength(3);
     await settle(1000);
     await press('Dismiss');
-    expect(writes().at(-1)).toEqual(['POST /memories/p/reject', { wordingIds: ['a', 'b', 'late'] }]);
+    expect(writes().at(-1)).toEqual(['POST /memories/p/reject', { version, wordingIds: ['a', 'b', 'late'] }]);
   });
 
   test('forgets only after a yes, and keeps what the server refuses to forget', async () => {

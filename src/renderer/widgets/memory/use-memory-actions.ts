@@ -1,14 +1,17 @@
 import { useLayoutEffect, useMemo, useRef } from 'react';
-import type { PromoteTarget } from '../../../common/api/memory';
+import type { PromoteTarget, Wordings } from '../../../common/api/memory';
 import { isFailure } from '../../../common/failure-codes';
-import type { MemoryItem, MemoryWording, SimilarMemoryHit } from '../../../common/memory';
+import type { MemoryItem, SimilarMemoryHit } from '../../../common/memory';
 import { getMemory, memoryAction, promoteMemory, updateMemory } from '../../api/memories';
 import { useConfirm } from '../../kit/use-confirm';
 import { useActions } from '../../lib/use-action';
 
 type OnMemory = (memory: MemoryItem) => void;
 
-const idOf = ({ id }: MemoryWording) => id;
+const asRead = ({ updatedAt: version, wordings }: MemoryItem): Wordings => ({
+  version,
+  wordingIds: wordings?.map(({ id }) => id),
+});
 
 /**
  * Curates single memories. No operation rejects: a failure ends in `error`. They stay the same functions for one
@@ -47,16 +50,14 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       /** Archives what was learned. `onDone` stands in for `onChanged`. */
       forget: ({ id, title }: MemoryItem, onDone: OnMemory) =>
         archiveIf(id, `Forget “${title}”? Agents will stop using it and it won't be re-learned.`, 'Forget', onDone),
-      accept: ({ id, updatedAt: version, wordings }: MemoryItem, replaced?: SimilarMemoryHit) =>
-        run(id, () =>
-          memoryAction(orgId, id, 'accept', {
-            version,
-            wordingIds: wordings?.map(idOf),
+      accept: (memory: MemoryItem, replaced?: SimilarMemoryHit) =>
+        run(memory.id, () =>
+          memoryAction(orgId, memory.id, 'accept', {
+            ...asRead(memory),
             ...(replaced && { supersedesId: replaced.memoryId, supersedesVersion: replaced.updatedAt }),
           }),
         ),
-      reject: ({ id, wordings }: MemoryItem) =>
-        run(id, () => memoryAction(orgId, id, 'reject', { wordingIds: wordings?.map(idOf) })),
+      reject: (memory: MemoryItem) => run(memory.id, () => memoryAction(orgId, memory.id, 'reject', asRead(memory))),
       promote: ({ id, updatedAt: version }: MemoryItem, target: PromoteTarget) =>
         run(id, () => promoteMemory(orgId, id, { ...target, version })),
       /** Lists carry only a preview of the content. */

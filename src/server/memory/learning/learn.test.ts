@@ -167,8 +167,15 @@ describe('what agents find in ever new words', () => {
       }
       return answers;
     };
-    const decide = (action: string, { id }: { id: string }, wordings?: { id: string }[]) =>
-      team.brain(team.owner, 'POST', `/memories/${id}/${action}`, { wordingIds: wordings?.map(({ id }) => id) });
+    const decide = (
+      action: string,
+      { id, updatedAt: version }: { id: string; updatedAt?: number },
+      wordings?: { id: string }[],
+    ) =>
+      team.brain(team.owner, 'POST', `/memories/${id}/${action}`, {
+        version,
+        wordingIds: wordings?.map(({ id }) => id),
+      });
     return { ...team, propose, decide, waiting: () => team.list('status=proposed') };
   }
 
@@ -224,6 +231,19 @@ describe('what agents find in ever new words', () => {
     const changed = 'The nightly job exports invoices for the auditors to a bucket in Oslo.';
     await propose(changed);
     expect(await waiting()).toMatchObject([{ preview: changed }]);
+  });
+
+  test('is one thing to whoever looks for it, and waits in the words that somebody has just corrected', async () => {
+    const { propose, waiting, decide, list, brain, owner } = await proposing();
+    await propose(...SAID.slice(0, 3));
+    const [entry] = (await waiting()) as [MemoryItem];
+    const [second, third] = entry.wordings!;
+    expect(await list('status=proposed&kind=discovery')).toEqual([entry]);
+    expect(await list('q=so+use')).toMatchObject([{ id: third!.id, wordings: [{ id: entry.id }, { id: second!.id }] }]);
+    const content = 'The database tests share one schema until June.';
+    await brain(owner, 'PATCH', `/memories/${second!.id}`, { content });
+    await decide('reject', entry, entry.wordings);
+    expect(await waiting()).toMatchObject([{ preview: content, wordings: [] }]);
   });
 
   test('is decided wording by wording in an app that shows only one', async () => {
