@@ -93,20 +93,21 @@ export function archiveMemory(ctx: ServerContext, curator: Curator, row: MemoryR
 }
 
 export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, read: Wordings = {}): void {
-  if (row.author_id !== curator.personId) requireWriter(ctx, curator, row.tag);
+  const rows = [row, ...wordingsAsRead(ctx.db, curator, read)];
+  if (!rows.some(({ author_id }) => author_id === curator.personId)) requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') throw conflict('That proposal was accepted already. Archive it instead.');
-  transaction(ctx, () => {
-    retireMemory(ctx, row, actorOf(curator));
-    rejectWordings(ctx, curator, read);
-  });
+  transaction(ctx, () => rejectAll(ctx, curator, rows));
 }
 
-/** Those that still wait as they were read, as far as the person may: members take back their own. */
-function rejectWordings(ctx: ServerContext, curator: Curator, { wordingIds = [], version = 0 }: Wordings): void {
-  for (const row of wordingIds.map((id) => memoryFor(ctx.db, curator, id, { orRemains: true }))) {
-    const mayReject = row.author_id === curator.personId || writes(ctx, curator, row.tag);
-    if (row.status === 'proposed' && mayReject && !isRevisedSince(row, version))
-      retireMemory(ctx, row, actorOf(curator));
+const wordingsAsRead = (db: Database, reader: Reader, { wordingIds = [], version = 0 }: Wordings): MemoryRow[] =>
+  wordingIds
+    .map((id) => memoryFor(db, reader, id, { orRemains: true }))
+    .filter((row) => row.status === 'proposed' && !isRevisedSince(row, version));
+
+/** As far as the person may: members take back their own. */
+function rejectAll(ctx: ServerContext, curator: Curator, rows: MemoryRow[]): void {
+  for (const row of rows) {
+    if (row.author_id === curator.personId || writes(ctx, curator, row.tag)) retireMemory(ctx, row, actorOf(curator));
   }
 }
 
@@ -143,7 +144,7 @@ export function acceptProposal(
     recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
     if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
     finishMove(ctx, curator, accepted);
-    rejectWordings(ctx, curator, { wordingIds, version });
+    rejectAll(ctx, curator, wordingsAsRead(ctx.db, curator, { wordingIds, version }));
   });
 }
 

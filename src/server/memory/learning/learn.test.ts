@@ -246,6 +246,18 @@ describe('what agents find in ever new words', () => {
     expect(await waiting()).toMatchObject([{ preview: content, wordings: [] }]);
   });
 
+  test('is taken back by a member as far as it is theirs', async () => {
+    const { propose, waiting, brain, member } = await proposing();
+    await propose(...SAID.slice(0, 3));
+    const [{ id, updatedAt: version, wordings }] = (await waiting()) as [MemoryItem];
+    const wordingIds = wordings!.map(({ id }) => id);
+    const dismiss = async () => (await brain(member, 'POST', `/memories/${id}/reject`, { version, wordingIds })).status;
+    expect(await dismiss()).toBe(403);
+    server.ctx.db.prepare('UPDATE memories SET author_id = ? WHERE id = ?').run(member.id, wordingIds[0]);
+    expect(await dismiss()).toBe(200);
+    expect(await waiting()).toMatchObject([{ id, wordings: [{ id: wordingIds[1] }] }]);
+  });
+
   test('is decided wording by wording in an app that shows only one', async () => {
     const { propose, waiting, decide } = await proposing();
     await propose(...SAID.slice(0, 3));
