@@ -69,6 +69,8 @@ export interface NewMemory {
   whyProposed?: string;
   /** Another proposal, which seems to say the same. */
   proposedWith?: MemoryRow;
+  /** What isn't true any more once this one holds. */
+  supersedesId?: string;
   promotedFrom?: { id: string; isMove: boolean };
 }
 
@@ -134,6 +136,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     author_id: author.id ?? null,
     agent_id: author.agentId ?? null,
     author_name: author.name ?? null,
+    supersedes_id: memory.supersedesId ?? null,
     promoted_from_id: promotedFrom?.id ?? null,
     is_move: promotedFrom?.isMove ? 1 : 0,
     created_at: now,

@@ -157,6 +157,7 @@ function saveMemory(
         repoKey: reader.role && receipt.repo_key,
         author: { id: caller.personId, agentId: run.agent_id, name },
         evidence: place === 'shared' ? [] : [place],
+        supersedesId: replaced?.id,
       },
       { reads: tagsOfRun(db, run, receipt), runIds: [run.id], heard },
     );

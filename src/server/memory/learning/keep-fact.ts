@@ -34,7 +34,7 @@ export function keepFact(
   { reads, runIds, heard = [] }: FactOrigin,
 ): { row: MemoryRow; isNew: boolean } | null {
   const { db } = ctx;
-  const { orgId, tag, status, source, author, evidence = [] } = fact;
+  const { orgId, tag, status, source, author, supersedesId, evidence = [] } = fact;
   const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));
   const { same, proposal } = knownOn(db, fact, gist, [tag, ...reads]);
   if (same === null) return null;
@@ -42,7 +42,8 @@ export function keepFact(
     if (addEvidence(db, same, evidence)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
-  const proposedWith = status === 'proposed' ? proposal : undefined;
+  // Whoever decides on what is to take a memory's place reads it beside that one.
+  const proposedWith = status === 'proposed' && !supersedesId ? proposal : undefined;
   const memory = { runIds, whyProposed: whyProposed(ctx, fact, heard), proposedWith, ...fact };
   const actor = { name: source === 'agent_proposed' || source === 'connector' ? author.name : undefined };
   return { row: addMemory(ctx, memory, actor, runIds), isNew: true };

@@ -157,11 +157,12 @@ describe('what agents find in ever new words', () => {
   async function proposing() {
     const team = await memoryTeam(server);
     const { ask } = await team.room();
-    const propose = async (...contents: string[]) => {
+    const propose = (...contents: string[]) => proposeInstead(undefined, ...contents);
+    const proposeInstead = async (replaces: string | undefined, ...contents: string[]) => {
       const answers: string[] = [];
       for (const content of contents) {
         const run = await ask('Run the tests');
-        const fact = { title: content.slice(0, 40), content, kind: 'discovery', scope: 'shared' };
+        const fact = { title: content.slice(0, 40), content, kind: 'discovery', scope: 'shared', replaces };
         answers.push(await run.call('plove_save_memory', fact));
         await run.finish('Fine.', []);
       }
@@ -176,7 +177,7 @@ describe('what agents find in ever new words', () => {
         version,
         wordingIds: wordings?.map(({ id }) => id),
       });
-    return { ...team, propose, decide, waiting: () => team.list('status=proposed') };
+    return { ...team, propose, proposeInstead, decide, waiting: () => team.list('status=proposed') };
   }
 
   test('is one thing to decide, and after a no it never returns', async () => {
@@ -244,6 +245,16 @@ describe('what agents find in ever new words', () => {
     await brain(owner, 'PATCH', `/memories/${second!.id}`, { content });
     await decide('reject', entry, entry.wordings);
     expect(await waiting()).toMatchObject([{ preview: content, wordings: [] }]);
+  });
+
+  test('gives way to what an agent says is to take its place, in whatever words', async () => {
+    const { propose, proposeInstead, waiting, decide } = await proposing();
+    await propose(...SAID);
+    const [entry] = await waiting();
+    await decide('accept', entry!, entry!.wordings);
+    const changed = 'Every database test has a schema of its own since June, so npm test runs them in parallel.';
+    await proposeInstead(entry!.id, changed);
+    expect(await waiting()).toMatchObject([{ preview: changed, supersedesId: entry!.id, wordings: [] }]);
   });
 
   test('is taken back by a member as far as it is theirs', async () => {
