@@ -82,7 +82,6 @@ test('agents stand side by side as the person chose, else all of them', () => {
     room.update({ agents: present, isLive: true, messages: [message('question', 1, { agentId: 'b' })] });
     return room;
   };
-  expect(opened({}, [agent('a'), agent('int', { kind: 'integrator' })]).view().splitActive).toBe(false);
   expect(opened({ variant: 'tile' }).view().splitActive).toBe(false);
   // Also before they are there, from what the list said of the room.
   const listed = (agentCount: number) => open({ roomInfo: { ...info(), agentCount } }).view().splitActive;
@@ -103,6 +102,25 @@ test('agents stand side by side as the person chose, else all of them', () => {
   store.choose({ viewMode: 'tabs' });
   expect(view().splitActive).toBe(false);
   expect(opened().view().splitActive).toBe(false);
+});
+
+test('a room opens on the chat in which somebody worked, also after another has added a second agent', () => {
+  const [a, b] = [agent('a'), agent('b')];
+  const first = open();
+  first.update({ agents: [a, agent('int', { kind: 'integrator' })], isLive: true });
+  expect(first.view().splitActive).toBe(false);
+  const looking = open();
+  looking.update({ agents: [a, b], isLive: true });
+  expect(looking.view().splitActive).toBe(true);
+  first.store.choose({ isInUse: true });
+  const { view, update, store } = open();
+  update({ agents: [a, b], isLive: true });
+  expect(view().splitActive).toBe(false);
+  store.choose({ isInUse: true, laidOut: {} });
+  expect(view().splitActive).toBe(true);
+  const again = open();
+  again.update({ agents: [a, b], isLive: true });
+  expect(again.view().splitActive).toBe(true);
 });
 
 test('what others do to the agents moves no view and no pane; one’s own layout does', () => {
