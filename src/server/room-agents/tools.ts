@@ -172,9 +172,9 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
 /** A message as another agent reads it; nothing for calls and notes. */
 export function chatLine(message: ChatMessage, agent: string): string[] {
   const { role, senderName, questions = [] } = message;
-  const words = message.content || questions.map(({ question }) => question).join('\n');
-  const content = [words, visualText(message.ui)].filter(Boolean).join('\n\n');
-  if (!content || role === 'tool' || role === 'system') return [];
-  const said = role === 'user' ? `${senderName ?? 'Somebody'}: ${typedText(message)}` : `${agent}: ${content}`;
-  return [[said, attachedTo(message)].filter(Boolean).join('\n')];
+  if (role === 'tool' || role === 'system') return [];
+  const own = message.content || questions.map(({ question }) => question).join('\n');
+  const words = role === 'user' ? typedText(message) : [own, visualText(message.ui)].filter(Boolean).join('\n\n');
+  const said = [words, attachedTo(message)].filter(Boolean).join('\n');
+  return said ? [`${role === 'user' ? (senderName ?? 'Somebody') : agent}: ${said}`] : [];
 }
