@@ -329,6 +329,18 @@ test('what was pressed on a card is refused there', async () => {
   await waitFor(() => expect(screen.queryByText(/already\.$/)).toBeNull());
 });
 
+test('a plan is approved in the space where somebody asked for it, and shown whole before', async () => {
+  const inSpace = { agentId: 'Bolt', space: { origin: 'space' } } as const;
+  const asked = message('Plan it', 1, { ...inSpace, role: 'user', senderName: 'Ann' });
+  const plan = message('plan', 2, { ...inSpace, content: 'First this. '.repeat(40), planStatus: 'pending' });
+  enter({ agents: [mine('Bolt')], messages: [asked, plan] });
+  fireEvent.click(await screen.findByRole('button', { name: 'Approve plan' }));
+  screen.getByRole('button', { name: 'Show less' });
+  await waitFor(() => expect(server.received.map(([event]) => event)).toContain('approve-plan'));
+  server.io.emit('chat-message', { ...plan, planStatus: 'approved' });
+  await screen.findByText('Plan approved');
+});
+
 test('a decision is on its way until it is answered, whatever else is decided, and is asked for anew once it is lost', async () => {
   enter({ agents: [mine('Bolt')], pendingApprovals: [asks('one', 'Bolt'), asks('two', 'Bolt')] });
   await screen.findAllByLabelText('Open Bolt');

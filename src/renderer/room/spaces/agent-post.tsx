@@ -31,7 +31,9 @@ type Props = Pick<PostRow, 'replies' | 'continued' | 'inThread'> & { entry: Agen
 export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
   const { agentById, openAgent } = useSpace();
   const { key, content, stats } = entry;
-  const [isExpanded, setExpanded] = useState(inThread);
+  // Nobody is to approve what they haven't seen.
+  const isAsking = entry.cards?.some(({ planStatus }) => planStatus === 'pending') ?? false;
+  const [isExpanded, setExpanded] = useState(inThread || isAsking);
   const isLong = useMemo(() => truncatePreview(plainPreview(content)).truncated, [content]);
   const isArdix = isArdixPost(entry);
   const agent = agentById.get(entry.agentId);

@@ -1,4 +1,5 @@
 import { MessageCards } from '../../chat/message/message-cards';
+import { PlanActions, PlanStatusBadge } from '../../chat/message/plan';
 import { CardRefusalNote } from '../context/card-refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { isStoppedAgent, lockReason } from '../context/room-view';
@@ -8,9 +9,10 @@ import type { AgentEntry } from './space-entry';
 /** What the agent made for people on the way to its post, as in its own chat. */
 export function PostCards({ entry: { agentId, content, cards } }: { entry: AgentEntry }) {
   const { roomId } = useSpace();
-  const { handleAnswerQuestions } = useRoomContext();
+  const { handleAnswerQuestions, approvePlan, dismissPlan } = useRoomContext();
   const mayDirect = useRoomValue((view) => lockReason(view, agentId) === null);
   const isStopped = useRoomValue(({ agents }) => isStoppedAgent(agents, agentId));
+  const isBusy = useRoomValue(({ statusByAgent }) => statusByAgent[agentId] === 'running');
   // What waits for an answer stands below the rest.
   const ordered = cards?.toSorted((a, b) => Number('questions' in a) - Number('questions' in b));
   return ordered?.map((message) => (
@@ -22,6 +24,14 @@ export function PostCards({ entry: { agentId, content, cards } }: { entry: Agent
         canApprovePlan={mayDirect}
         onAnswerQuestions={mayDirect && !isStopped ? handleAnswerQuestions : undefined}
       />
+      <PlanActions
+        message={message}
+        agentBusy={isBusy}
+        canApprove={mayDirect}
+        onApprove={(messageId) => approvePlan(messageId, agentId)}
+        onDismiss={dismissPlan}
+      />
+      {message.planStatus && message.planStatus !== 'pending' && <PlanStatusBadge status={message.planStatus} />}
       <CardRefusalNote messageId={message.id} />
     </div>
   ));

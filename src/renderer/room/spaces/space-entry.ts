@@ -39,7 +39,7 @@ export interface AgentEntry extends EntryBase {
   modelId?: string;
   error?: boolean;
   ui?: Visual[];
-  /** The messages that carry more than words and visuals. */
+  /** The messages that carry more than words and visuals, or wait for a yes. */
   cards?: ChatMessage[];
   sources?: SourceRef[];
   rule?: SpaceMeta['rule'];

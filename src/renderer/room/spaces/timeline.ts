@@ -150,7 +150,7 @@ function addAgentMessage(fold: Fold, agentId: string, message: ChatMessage): voi
   if (turn.last && isFromSpace(turn.last) && !isBlank(message)) turn = startTurn(fold, agentId, newTurn());
   if (message.ui) turn.ui.push(message.ui);
   const kinds = cardKindsOf(message);
-  if (kinds.some((kind) => kind !== 'ui')) turn.cards.push(withoutVisual(message));
+  if (message.planStatus || kinds.some((kind) => kind !== 'ui')) turn.cards.push(withoutVisual(message));
   if (!isBlank(message) || (kinds.length > 0 && !turn.last)) turn.last = message;
   if (isFromSpace(message)) {
     if (turn.isCut) fold.cutResults.push(message);
