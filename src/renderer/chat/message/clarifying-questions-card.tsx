@@ -177,6 +177,12 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
           </Button>
         </div>
       )}
+      {/* Below the buttons, which stay under the mouse when a colleague is faster. */}
+      {isPast && onAnswerQuestions && (
+        <p role="status" className="mt-2 text-sm text-muted">
+          The agent has gone on since. Your answers reach it as a new message.
+        </p>
+      )}
     </section>
   );
 }

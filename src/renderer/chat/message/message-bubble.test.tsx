@@ -192,7 +192,10 @@ describe('questions', () => {
     await user.click(screen.getByRole('button', { name: 'Answer after all' }));
     await user.click(screen.getByRole('button', { name: 'Here' }));
     cleanup();
-    render(draw(asking.ts + 1));
+    const reopened = render(draw(asking.ts - 1));
+    expect(screen.queryByText(/has gone on since/)).toBeNull();
+    reopened.rerender(draw(asking.ts + 1));
+    screen.getByText(/has gone on since/);
     expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');
   });
 
