@@ -281,7 +281,7 @@ test('requests of pages are read with care', async () => {
   const settings = await shell.request(page, 'settings:update', { runInBackground: false, other: 1 });
   expect(page.pushed('settings:changed')).toEqual([settings]);
   expect(shell.tray).toBeNull();
-  mkdirSync(join(folder, 'settings.json.tmp', 'in-the-way'), { recursive: true });
+  mkdirSync(join(folder, `settings.json.${process.pid}`, 'in-the-way'), { recursive: true });
   await expect(shell.request(page, 'settings:update', { runInBackground: true })).rejects.toThrow();
   expect(page.pushed('settings:changed')).toHaveLength(1);
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8')).runInBackground).toBe(false);
