@@ -253,7 +253,7 @@ test('what an agent remembers for everybody, in place of the old one, waits for 
   expect(await save('We host in Frankfurt')).toMatch(/^Proposed/);
 });
 
-test('an agent replaces nothing that a person has changed since it was told that', async () => {
+test('an agent replaces what a person has changed since it was told that only once it has read the change', async () => {
   const { write, list, brain, owner, room } = await memoryTeam(server);
   const here = await room();
   const { id } = await write('We deploy on Tuesdays', here.scope);
@@ -261,8 +261,15 @@ test('an agent replaces nothing that a person has changed since it was told that
   await brain(owner, 'PATCH', `/memories/${id}`, { content: 'On Fridays, and never in December.' });
   const newer = { title: 'We deploy on Thursdays', content: 'Said in the chat.', kind: 'decision', replaces: id };
   expect(await run.call('plove_save_memory', newer)).toMatch(/^Proposed as .* stays in force: somebody has changed it/);
-  expect((await list(`room=${here.id}&status=active`)).map((each) => each.id)).toEqual([id]);
+  const inForce = () => list(`room=${here.id}&status=active`);
+  expect((await inForce()).map((each) => each.id)).toEqual([id]);
   await run.finish('Fine.', []);
+
+  const next = await here.ask('Yes, replace it');
+  expect(await next.call('plove_save_memory', newer)).toMatch(/^Saved as .* in place of/);
+  expect(await inForce()).toMatchObject([{ title: newer.title, supersedesId: id }]);
+  expect(await list('status=proposed')).toEqual([]);
+  await next.finish('Fine.', []);
 });
 
 test('of agents’ notes only what bears on the task and still holds is told, once in a conversation', async () => {
