@@ -82,8 +82,8 @@ const plain = (gist: string): string =>
 /** Nobody reads several longer texts for one decision. */
 const isShort = ({ content }: Pick<NewMemory, 'content'>) => content.length <= 600;
 
-/** The forgotten facts of these scopes that may be this one. Older versions stored no pairs. */
-const forgottenLike = (db: Database, orgId: string, tags: Tag[], gist: string): Wording[] =>
+/** What was forgotten in these scopes, or beside these memories, and may be this fact. Older versions stored no pairs. */
+const forgottenLike = (db: Database, orgId: string, tags: string[], gist: string): Wording[] =>
   db
     .prepare<unknown[], string>(
       `SELECT words FROM forgotten_facts WHERE org_id = @orgId AND tag ${IN_TAGS} AND signature = @signature`,
@@ -93,8 +93,9 @@ const forgottenLike = (db: Database, orgId: string, tags: Tag[], gist: string): 
     .map((words) => wordingFrom((JSON.parse(words) as [string][]).map(([hash]) => hash)));
 
 /**
- * The active memory or the proposal in a fact's scope that says the `same`: null when that was forgotten, in one of `tags`.
- * Or else a `proposal` that seems to. People read both before they decide, so it may say something else.
+ * The active memory or the proposal in a fact's scope that says the `same`: null when that was forgotten, in one of `tags`,
+ * or is kept in other words. Or else a `proposal` that seems to. People read both before they decide, so it may say
+ * something else.
  */
 export function knownOn(
   db: Database,
@@ -129,24 +130,30 @@ export function knownOn(
   const said = last && isFinding(fact) ? gistsOf(last).filter((other) => signatureOf(other) === signatureOf(gist)) : [];
   const known = said.map((other) => wordingOf(orgId, other));
   // What people say again holds again.
-  const forgotten = source === 'chat_ingest' ? [] : forgottenLike(db, orgId, tags, gist);
+  const places = [...tags, ...onIt.map(({ id }) => id)];
+  const forgotten = source === 'chat_ingest' ? [] : forgottenLike(db, orgId, places, gist);
   if (saysSame(fact, wording, [...known, ...forgotten])) return { same: saysSame(fact, wording, known) ? last : null };
   return {
     proposal: onIt.find((row) => row.status === 'proposed' && isShort(row) && isShort(fact) && isAlike(row, RELATED)),
   };
 }
 
-/** Keeps what it takes to know a memory's facts again, and none of its words. */
-export function forgetFacts(db: Database, row: MemoryRow): void {
+/**
+ * Keeps what it takes to know a memory's facts again, and none of its words: for its scope, or only for as long as the
+ * memory `besideId` holds. What was forgotten beside the memory itself goes with it.
+ */
+export function forgetFacts(db: Database, row: MemoryRow, besideId?: string): void {
+  const tag = besideId ?? row.tag;
+  db.prepare('UPDATE forgotten_facts SET tag = ? WHERE org_id = ? AND tag = ?').run(tag, row.org_id, row.id);
   const insert = db.prepare('INSERT INTO forgotten_facts VALUES (?, ?, ?, ?)');
   for (const gist of gistsOf(row)) {
     const { words, pairs } = wordingOf(row.org_id, gist);
     // Older servers read a weight with each.
-    insert.run(row.org_id, row.tag, signatureOf(gist), JSON.stringify([...words, ...pairs].map((hash) => [hash, 1])));
+    insert.run(row.org_id, tag, signatureOf(gist), JSON.stringify([...words, ...pairs].map((hash) => [hash, 1])));
   }
 }
 
-/** For a scope that is gone. */
-export function deleteForgottenIn(db: Database, orgId: string, tag: Tag): void {
+/** For a scope or a memory that is gone. */
+export function deleteForgottenIn(db: Database, orgId: string, tag: string): void {
   db.prepare('DELETE FROM forgotten_facts WHERE org_id = ? AND tag = ?').run(orgId, tag);
 }

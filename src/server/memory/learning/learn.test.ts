@@ -172,10 +172,12 @@ describe('what agents find in ever new words', () => {
       action: string,
       { id, updatedAt: version }: { id: string; updatedAt?: number },
       wordings?: { id: string }[],
+      supersedesId?: string,
     ) =>
       team.brain(team.owner, 'POST', `/memories/${id}/${action}`, {
         version,
         wordingIds: wordings?.map(({ id }) => id),
+        supersedesId,
       });
     return { ...team, propose, proposeInstead, decide, waiting: () => team.list('status=proposed') };
   }
@@ -255,6 +257,25 @@ describe('what agents find in ever new words', () => {
     const changed = 'Every database test has a schema of its own since June, so npm test runs them in parallel.';
     await proposeInstead(entry!.id, changed);
     expect(await waiting()).toMatchObject([{ preview: changed, supersedesId: entry!.id, wordings: [] }]);
+  });
+
+  test('may return in any of its words once what was accepted is replaced, but not after a no to that', async () => {
+    const { propose, proposeInstead, waiting, decide } = await proposing();
+    const acceptAll = async () => {
+      const [entry] = await waiting();
+      await decide('accept', entry!, entry!.wordings);
+      return entry!;
+    };
+    await propose(...SAID);
+    const { id: first } = await acceptAll();
+    await propose(...SAID);
+    expect(await waiting()).toEqual([]);
+    await proposeInstead(first, 'Every database test has a schema of its own since June.');
+    const [instead] = await waiting();
+    await decide('accept', instead!, [], first);
+    expect(await propose(...SAID)).toEqual(SAID.map(() => expect.stringContaining('Proposed')));
+    await decide('archive', await acceptAll());
+    expect(await propose(...SAID)).toEqual(SAID.map(() => expect.stringContaining('forgotten')));
   });
 
   test('is taken back by a member as far as it is theirs', async () => {
