@@ -42,8 +42,7 @@ export function keepFact(
     if (addEvidence(db, same, evidence)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
-  // Whoever decides on what is to take a memory's place reads it beside that one.
-  const proposedWith = status === 'proposed' && !supersedesId ? proposal : undefined;
+  const proposedWith = status === 'proposed' ? proposal : undefined;
   const memory = { runIds, whyProposed: whyProposed(ctx, fact, heard), proposedWith, ...fact };
   const actor = { name: source === 'agent_proposed' || source === 'connector' ? author.name : undefined };
   const row = addMemory(ctx, memory, actor, runIds);

@@ -254,9 +254,17 @@ describe('what agents find in ever new words', () => {
     await propose(...SAID);
     const [entry] = await waiting();
     await decide('accept', entry!, entry!.wordings);
-    const changed = 'Every database test has a schema of its own since June, so npm test runs them in parallel.';
-    await proposeInstead(entry!.id, changed);
-    expect(await waiting()).toMatchObject([{ preview: changed, supersedesId: entry!.id, wordings: [] }]);
+    const [changed, ...others] = [
+      'Every database test has a schema of its own since June, so npm test runs them in parallel.',
+      'Since June npm test runs in parallel, as every database test has its own schema.',
+      'npm test runs the database tests in parallel since June: each of them has its own schema.',
+    ] as const;
+    await proposeInstead(entry!.id, changed, others[0], changed);
+    const [instead, ...more] = await waiting();
+    expect(instead).toMatchObject({ preview: changed, supersedesId: entry!.id, wordings: [{ content: others[0] }] });
+    expect(more).toEqual([]);
+    await decide('reject', instead!, instead!.wordings);
+    expect(await proposeInstead(entry!.id, ...others)).toEqual(Array(2).fill(expect.stringContaining('forgotten')));
   });
 
   test('may return in any of its words once what was accepted is replaced, but not after a no to that', async () => {
