@@ -7,7 +7,7 @@ import { broadcastMemory } from '../broadcast';
 import { addMemory, retireMemory } from '../changes';
 import { addEvidence, type MemoryRow, type NewMemory } from '../memory';
 import { besideAdmins, isTeamWide } from '../reader';
-import { gistOf, knownOn } from '../same-fact';
+import { gistOf, memoriesOn, proposalBeside, sameFact } from '../same-fact';
 import type { Tag } from '../tags';
 
 /** Where a fact comes from: the scopes in which it may have been forgotten, and the runs that found it. */
@@ -36,13 +36,14 @@ export function keepFact(
   const { db } = ctx;
   const { orgId, tag, status, source, author, supersedesId, evidence = [] } = fact;
   const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));
-  const { same, proposal } = knownOn(db, fact, gist, [tag, ...reads]);
-  if (same === null) return null;
+  const onIt = memoriesOn(db, fact, gist);
+  const same = sameFact(db, fact, gist, onIt, [tag, ...reads]);
+  if (same === 'forgotten') return null;
   if (same && (same.status === 'active' || status === 'proposed')) {
     if (addEvidence(db, same, evidence)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
-  const proposedWith = status === 'proposed' ? proposal : undefined;
+  const proposedWith = status === 'proposed' ? proposalBeside(db, fact, gist, onIt) : undefined;
   const memory = { runIds, whyProposed: whyProposed(ctx, fact, heard), proposedWith, ...fact };
   const actor = { name: source === 'agent_proposed' || source === 'connector' ? author.name : undefined };
   const row = addMemory(ctx, memory, actor, runIds);
