@@ -185,9 +185,10 @@ export function updateMemory(
   return reindexed(db, row.id);
 }
 
-export function addEvidence(db: Database, row: MemoryRow, refs: string[]): MemoryRow | null {
+/** For a fact that was told once more, maybe now to take the place of another. */
+export function addEvidence(db: Database, row: MemoryRow, refs: string[], supersedes_id?: string): MemoryRow | null {
   const evidence = [...new Set([...JSON.parse(row.evidence), ...refs])].slice(0, MAX_EVIDENCE);
-  return updateMemory(db, row, { evidence: JSON.stringify(evidence) });
+  return updateMemory(db, row, { evidence: JSON.stringify(evidence), supersedes_id });
 }
 
 export function countUse(db: Database, id: string, by: 1 | -1): void {

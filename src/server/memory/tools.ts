@@ -163,11 +163,11 @@ function saveMemory(
     );
     if (!kept && isReplacing) throw conflict('Nothing was changed: the team had forgotten what you would save.');
     if (!kept) return 'Not saved: the team had that forgotten, or keeps it in other words.';
-    if (isReplacing) updateMemory(db, memoryById(db, replaced.id)!, { superseded_by_id: kept.row.id });
-    else if (!kept.isNew && kept.row.status === 'active') return `The team’s memory has that already (${kept.row.id}).`;
-    // Whoever decides on a proposal sees what it is to replace.
-    if (replaced) updateMemory(db, kept.row, { supersedes_id: replaced.id });
-    if (isReplacing) return `Saved as ${kept.row.id}, in place of ${replaced.id}.`;
+    if (isReplacing) {
+      updateMemory(db, memoryById(db, replaced.id)!, { superseded_by_id: kept.row.id });
+      return `Saved as ${kept.row.id}, in place of ${replaced.id}.`;
+    }
+    if (!kept.isNew && kept.row.status === 'active') return `The team’s memory has that already (${kept.row.id}).`;
     if (replaced) {
       const proposed = `Proposed as ${kept.row.id}. ${replaced.id} stays in force:`;
       return isChangedSince

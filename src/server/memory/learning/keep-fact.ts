@@ -40,7 +40,9 @@ export function keepFact(
   const same = sameFact(db, fact, gist, onIt, [tag, ...reads]);
   if (same === 'forgotten') return null;
   if (same && (same.status === 'active' || status === 'proposed')) {
-    if (addEvidence(db, same, evidence)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
+    // That somebody proposes what holds already replaces nothing.
+    const replacedId = same.status === status ? supersedesId : undefined;
+    if (addEvidence(db, same, evidence, replacedId)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
   const proposedWith = status === 'proposed' ? proposalBeside(db, fact, gist, onIt) : undefined;

@@ -267,6 +267,21 @@ describe('what agents find in ever new words', () => {
     expect(await proposeInstead(entry!.id, ...others)).toEqual(Array(2).fill(expect.stringContaining('forgotten')));
   });
 
+  test('names what it is to replace, also where it was proposed without that, but not once it holds', async () => {
+    const { propose, proposeInstead, waiting, decide, list } = await proposing();
+    const [old, changed] = ['The gateway listens on port 8080.', 'Port 9090 is the one of the gateway since June.'];
+    await propose(old);
+    const [{ id }] = (await waiting()) as [MemoryItem];
+    await decide('accept', { id });
+    await propose(changed);
+    await proposeInstead(id, changed);
+    const [instead] = await waiting();
+    expect(instead).toMatchObject({ preview: changed, supersedesId: id });
+    await decide('accept', instead!);
+    expect(await proposeInstead(id, changed)).toEqual([expect.stringContaining('has that already')]);
+    expect((await list('status=active')).map(({ supersedesId }) => supersedesId)).toEqual([undefined, undefined]);
+  });
+
   test('may return in any of its words once what was accepted is replaced, but not after a no to that', async () => {
     const { propose, proposeInstead, waiting, decide } = await proposing();
     const acceptAll = async () => {
