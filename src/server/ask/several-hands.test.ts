@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AgentEvent } from '../../common/worker';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
 import { toolClientOf } from '../testing/integrations';
 
@@ -20,10 +21,14 @@ test('an answer has the figures that an agent has shown beside its words', async
   ];
   const spec = { root: 'lost', elements: { lost: { type: 'Table', props: { columns: ['Day', 'Parcels'], rows } } } };
   await (await toolClientOf(run, 'plove_room')).callTool({ name: 'plove_show_visual', arguments: { spec } });
-  await end('Most were lost while the depot was closed.');
-  expect(await ask('How many parcels were lost?')).toContain(
-    '> Most were lost while the depot was closed. Day, Parcels; Monday, 41; Tuesday, 12;\n',
-  );
+  const call = (callId: string): AgentEvent => ({ kind: 'tool_start', callId, name: 'Bash', detail: 'ls' });
+  const said = 'Most were lost while the depot was closed.';
+  world.machine.say(run, { kind: 'thinking_delta', text: 'Why so many?' }, call('a'));
+  world.machine.say(run, { kind: 'assistant_delta', text: said }, call('b'));
+  await end(`${said}The report on parcels is written.`);
+  const answer = await ask('How many parcels were lost?');
+  expect(answer).toContain(`> ${said} Day, Parcels; Monday, 41; Tuesday, 12;\n`);
+  expect(answer.match(/Monday/g)).toHaveLength(1);
 });
 
 test('a list names everybody who had an agent work in a session', async () => {

@@ -224,41 +224,25 @@ export function lastReply(db: Database, runId: string, { onlyFinished = false } 
   return null;
 }
 
-/** What a run has shown beside its words, oldest first: each of it is a message of its own. */
+/** What a run has shown beside its words, in all or between two times, oldest first: each of it is a message of its own. */
 export const shownBy = <Field extends 'ui' | 'docs'>(
   db: Database,
   runId: string | null | undefined,
   field: Field,
+  { after = 0, before = Number.MAX_SAFE_INTEGER } = {},
 ): NonNullable<ChatMessage[Field]>[] =>
   db
     .prepare<unknown[], string>(
-      `SELECT body -> @path FROM messages WHERE run_id = @run AND call_id IS NULL AND body -> @path IS NOT NULL
-       ORDER BY ts`,
+      `SELECT body -> @path FROM messages WHERE run_id = @run AND ts > @after AND ts < @before
+       AND call_id IS NULL AND body -> @path IS NOT NULL ORDER BY ts`,
     )
     .pluck()
-    .all({ run: runId ?? null, path: `$.${field}` })
+    .all({ run: runId ?? null, path: `$.${field}`, after, before })
     .map((shown) => JSON.parse(shown));
 
 /** An agent's words with its run's visuals. */
 export const withVisuals = (db: Database, runId: string | null | undefined, words: string): string =>
   [words, ...shownBy(db, runId, 'ui').map(visualText)].filter(Boolean).join('\n\n');
-
-/** What an agent has shown right before these words. */
-export function shownBefore(db: Database, { room_id, agent_id, ts }: MessageRow): string {
-  const earlier = db
-    .prepare<unknown[], string | null>(
-      `SELECT body -> '$.ui' FROM messages WHERE room_id = ? AND agent_id = ? AND ts < ? AND call_id IS NULL
-       ORDER BY ts DESC`,
-    )
-    .pluck()
-    .iterate(room_id, agent_id, ts);
-  const shown: string[] = [];
-  for (const ui of earlier) {
-    if (!ui) break;
-    shown.unshift(visualText(JSON.parse(ui)));
-  }
-  return shown.join('\n\n');
-}
 
 /** What a run has answered. */
 export const answerOf = (db: Database, runId: string, options?: { onlyFinished?: boolean }): string =>

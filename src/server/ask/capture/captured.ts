@@ -6,7 +6,8 @@ import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { insertRow } from '../../core/insert-row';
 import { maskSecrets } from '../../masking/mask-secrets';
-import { messageRow, shownBefore } from '../../runs/messages';
+import { messageRow, shownBy } from '../../runs/messages';
+import { visualText } from '../../runs/visual-text';
 import { indexText, type SearchIndex } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 
@@ -33,12 +34,21 @@ export function plainText({ role, space, content }: ChatMessage): string {
   return maskSecrets(role === 'user' ? typedText({ content: read, space }) : read).slice(0, MAX_TEXT);
 }
 
+/** What an agent has shown since it had last said something. */
+function figuresOf(db: Database, { run_id, ts }: CapturedRow): string {
+  const after = db
+    .prepare<unknown[], number>('SELECT ifnull(max(ts), 0) FROM captured_messages WHERE run_id = ? AND ts < ?')
+    .pluck()
+    .get(run_id, ts)!;
+  return shownBy(db, run_id, 'ui', { after, before: ts }).map(visualText).join('\n\n');
+}
+
 /** An agent's words come with the figures that it has shown above them. Each row of a table is a few words then. */
-export function textOf(db: Database, { message_id, run_id }: CapturedRow): string {
-  const row = messageRow(db, message_id);
+export function textOf(db: Database, captured: CapturedRow): string {
+  const row = messageRow(db, captured.message_id);
   if (!row) return '';
   const message: ChatMessage = JSON.parse(row.body);
-  const figures = run_id && shownBefore(db, row);
+  const figures = figuresOf(db, captured);
   if (!figures) return plainText(message);
   const lines = figures
     .replace(/^\| ---.*\n/gm, '')
