@@ -54,14 +54,13 @@ export function retireMemory(
   ctx: ServerContext,
   row: MemoryRow,
   actor: Actor,
-  successorId?: string,
-  { mayReturn = false } = {},
+  { successorId, mayReturn = successorId !== undefined }: { successorId?: string; mayReturn?: boolean } = {},
 ): void {
   if (row.status !== 'active' && row.status !== 'proposed') return;
   const { db } = ctx;
   const isDeleted = optionsOf(db, row.org_id).archivePolicy === 'delete';
   transaction(ctx, () => {
-    if (!mayReturn && !successorId) forgetFacts(db, row);
+    if (!mayReturn) forgetFacts(db, row);
     const retired = updateMemory(db, row, {
       superseded_by_id: successorId,
       ...(isDeleted

@@ -109,14 +109,14 @@ function rejectAll(ctx: ServerContext, curator: Curator, rows: MemoryRow[], acce
   for (const row of rows) {
     if (row.author_id !== curator.personId && !writes(ctx, curator, row.tag)) continue;
     if (accepted) forgetFacts(ctx.db, row, accepted.id);
-    retireMemory(ctx, row, actorOf(curator), undefined, { mayReturn: accepted !== undefined });
+    retireMemory(ctx, row, actorOf(curator), { mayReturn: accepted !== undefined });
   }
 }
 
 /** The original of a move goes once the promoted one is in force. */
 function finishMove(ctx: ServerContext, curator: Curator, promoted: MemoryRow): void {
   const original = promoted.is_move && promoted.status === 'active' && memoryById(ctx.db, promoted.promoted_from_id!);
-  if (original) retireMemory(ctx, original, actorOf(curator), promoted.id);
+  if (original) retireMemory(ctx, original, actorOf(curator), { successorId: promoted.id });
 }
 
 /** Whether it reads otherwise than on the screen of whoever decides. */
@@ -144,7 +144,7 @@ export function acceptProposal(
   transaction(ctx, () => {
     const accepted = updateMemory(ctx.db, row, { status: 'active', supersedes_id: replaced?.id ?? null })!;
     recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
-    if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
+    if (replaced) retireMemory(ctx, replaced, actorOf(curator), { successorId: row.id });
     finishMove(ctx, curator, accepted);
     rejectAll(ctx, curator, wordingsAsRead(ctx.db, curator, { wordingIds, version }), accepted);
   });

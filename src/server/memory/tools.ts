@@ -145,7 +145,7 @@ function saveMemory(
   return transaction(ctx, () => {
     countSave(db, receipt);
     // Before the new one is stored, which may say almost the same.
-    if (isReplacing) retireMemory(ctx, replaced, { name }, undefined, { mayReturn: true });
+    if (isReplacing) retireMemory(ctx, replaced, { name }, { mayReturn: true });
     const kept = keepFact(
       ctx,
       {

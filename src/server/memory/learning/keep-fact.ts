@@ -51,7 +51,7 @@ export function keepFact(
   const row = addMemory(ctx, memory, actor, runIds);
   // Nobody has to decide any more on what now holds in the same words, unless something else was to go for it.
   if (same && [null, supersedesId].includes(same.supersedes_id)) {
-    retireMemory(ctx, same, actor, undefined, { mayReturn: true });
+    retireMemory(ctx, same, actor, { mayReturn: true });
   }
   return { row, isNew: true };
 }

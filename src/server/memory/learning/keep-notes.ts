@@ -76,7 +76,7 @@ export function unlearn(ctx: ServerContext, orgId: string, from: 'run_ids' | 'ta
          AND revised_at IS NULL AND pinned = 0 AND status IN ('active', 'proposed')`,
     )
     .all(orgId, value);
-  for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+  for (const row of learned) retireMemory(ctx, row, {}, { mayReturn: true });
 }
 
 /** Stores what was made of the lessons of one place, each note where it may go. Call it in a transaction. */
@@ -89,7 +89,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
   const { repoKey, repo, isSwarm, wider } = reachOf(ctx, lessons);
   const isStillKnown = new Set(outdated.length > 0 ? notesWith(ctx, lessons, outdated).map(({ id }) => id) : []);
   for (const row of outdated) {
-    if (isStillKnown.has(row.id)) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+    if (isStillKnown.has(row.id)) retireMemory(ctx, row, {}, { mayReturn: true });
   }
   const origin = {
     reads: ['shared', place, repo ?? place] as Tag[],
