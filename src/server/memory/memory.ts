@@ -33,6 +33,7 @@ export interface MemoryRow {
   evidence: string;
   title: string;
   preview: string;
+  /** Older versions stored several. */
   gists: string | null;
   content: string;
   revised_at: number | null;
@@ -60,7 +61,8 @@ export interface NewMemory {
   repoKey?: string | null;
   author: { id?: string; name?: string; agentId?: string };
   evidence?: string[];
-  gists?: string[];
+  /** What a learned one says without who and when. */
+  gist?: string;
   /** The runs that found it out. */
   runIds?: string[];
   /** The posts that said it. */
@@ -146,7 +148,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     message_ids: memory.messageIds?.length ? JSON.stringify(memory.messageIds) : null,
     why_proposed: memory.whyProposed ?? null,
     proposed_with: proposedWith ? (proposedWith.proposed_with ?? proposedWith.id) : null,
-    gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
+    gists: memory.gist === undefined ? null : JSON.stringify([maskSecrets(memory.gist)]),
     ...textColumns(memory),
   };
   insertRow(db, 'memories', columns);

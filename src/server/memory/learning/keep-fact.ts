@@ -35,7 +35,7 @@ export function keepFact(
 ): { row: MemoryRow; isNew: boolean } | null {
   const { db } = ctx;
   const { orgId, tag, status, source, author, supersedesId, evidence = [] } = fact;
-  const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));
+  const gist = maskSecrets(fact.gist ?? gistOf(fact));
   const onIt = memoriesOn(db, fact, gist);
   const same = sameFact(db, fact, gist, onIt, [tag, ...reads]);
   if (same === 'forgotten') return null;

@@ -96,7 +96,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
     runIds: lessons.flatMap(({ runId }) => runId ?? []),
   };
 
-  const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, isRecord, gist, ...text }: Note): NewMemory => {
+  const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, isRecord, ...text }: Note): NewMemory => {
     const wanted = (isForRepo && wider) || place;
     // The record of a session's run isn't worth an admin's decision: it stays there instead.
     const tag = isRecord && source === 'auto_run' && !isInForce(ctx, wanted, lesson, isRecord) ? place : wanted;
@@ -115,7 +115,6 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
       repoKey,
       author: { id: personId ?? undefined, name: personName, agentId: agent?.id },
       evidence: [place, ...(changes?.prUrl ? [changes.prUrl] : []), ...files],
-      gists: [gist],
       messageIds: sources.flatMap(({ messageId }) => messageId ?? []),
       ...(isRecord && lesson.runId && { runIds: [lesson.runId] }),
     };
