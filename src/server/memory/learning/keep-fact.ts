@@ -35,9 +35,9 @@ export function keepFact(
 ): { row: MemoryRow; isNew: boolean } | null {
   const { db } = ctx;
   const { orgId, tag, status, source, author, supersedesId, evidence = [] } = fact;
-  const gist = maskSecrets(fact.gist ?? gistOf(fact));
-  const onIt = memoriesOn(db, fact, gist);
-  const same = sameFact(db, fact, gist, onIt, [tag, ...reads]);
+  const said = { ...fact, gist: maskSecrets(fact.gist ?? gistOf(fact)) };
+  const onIt = memoriesOn(db, said);
+  const same = sameFact(db, said, onIt, [tag, ...reads]);
   if (same === 'forgotten') return null;
   if (same && (same.status === 'active' || status === 'proposed')) {
     // That somebody proposes what holds already replaces nothing.
@@ -45,7 +45,7 @@ export function keepFact(
     if (addEvidence(db, same, evidence, replacedId)) broadcastMemory(ctx, orgId, tag, 'memory-updated');
     return { row: same, isNew: false };
   }
-  const proposedWith = status === 'proposed' ? proposalBeside(db, fact, gist, onIt) : undefined;
+  const proposedWith = status === 'proposed' ? proposalBeside(db, said, onIt) : undefined;
   const memory = { runIds, whyProposed: whyProposed(ctx, fact, heard), proposedWith, ...fact };
   const actor = { name: source === 'agent_proposed' || source === 'connector' ? author.name : undefined };
   const row = addMemory(ctx, memory, actor, runIds);
