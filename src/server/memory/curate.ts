@@ -92,7 +92,7 @@ export function archiveMemory(ctx: ServerContext, curator: Curator, row: MemoryR
   retireMemory(ctx, row, actorOf(curator));
 }
 
-export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, read: Wordings = {}): void {
+export function rejectProposal(ctx: ServerContext, curator: Curator, row: MemoryRow, read: Wordings): void {
   const rows = [row, ...wordingsAsRead(ctx.db, curator, read)];
   if (!rows.some(({ author_id }) => author_id === curator.personId)) requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') throw conflict('That proposal was accepted already. Archive it instead.');

@@ -11,7 +11,7 @@ import { gistOf, memoriesOn, proposalBeside, sameFact } from '../same-fact';
 import type { Tag } from '../tags';
 
 /** Where a fact comes from: the scopes in which it may have been forgotten, and the runs that found it. */
-export interface FactOrigin {
+interface FactOrigin {
   reads: Tag[];
   runIds?: string[];
   /** Whose words led to it. */
