@@ -23,7 +23,7 @@ import {
   TranscriptPlaceContext,
 } from './list/transcript-row';
 import { personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
-import { LastAsked } from './message/clarifying-questions-card';
+import { LastAsked } from './message/last-asked';
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';

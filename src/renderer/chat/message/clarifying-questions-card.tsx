@@ -1,14 +1,5 @@
 import { Check, CircleHelp } from 'lucide-react';
-import {
-  type ChangeEvent,
-  createContext,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useId,
-  useMemo,
-  useState,
-} from 'react';
+import { type ChangeEvent, useEffect, useId, useState } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
@@ -24,7 +15,7 @@ import { moveDraft } from '../../state/stored-drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { WaitingTexts } from '../../widgets/drafts/waiting-texts';
 import { type Answer, namesOf } from '../timeline/answers';
-import { isForAgent } from '../timeline/for-agent';
+import { useIsPast } from './last-asked';
 
 export type AnswerQuestions = (
   messageId: string,
@@ -33,14 +24,6 @@ export type AnswerQuestions = (
   /** They didn't arrive, or nobody knows. */
   onMissed?: () => void,
 ) => void;
-
-/** When people last wrote to each agent: it doesn't wait for answers to what it asked before. */
-export const LastAskedContext = createContext<ReadonlyMap<string | undefined, number>>(new Map());
-
-export function LastAsked({ messages, children }: { messages: ChatMessage[]; children: ReactNode }) {
-  const times = useMemo(() => new Map(messages.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [messages]);
-  return <LastAskedContext value={times}>{children}</LastAskedContext>;
-}
 
 interface Props {
   message: ChatMessage;
@@ -69,7 +52,7 @@ const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] 
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
 
 export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
-  const { id: messageId, roomId, agentId, ts, questions = [] } = message;
+  const { id: messageId, roomId, questions = [] } = message;
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
   const draft = useAnswers(roomId, messageId);
@@ -80,8 +63,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
     moveDraft(`${mine}answers:${messageId}`, key);
   }, [mine, key, messageId]);
   const { chosen, typed, notes } = draft.value;
-  const lastAsked = useContext(LastAskedContext).get(agentId) ?? 0;
-  const isPast = lastAsked > ts;
+  const isPast = useIsPast(message);
   const waiting = useWaiting(key);
   const isBegun = waiting.length > 0 || [...chosen, ...typed].some((answer) => answer?.length);
   const [isReopened, setReopened] = useState(false);

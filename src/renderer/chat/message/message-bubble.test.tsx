@@ -9,7 +9,8 @@ import { installDesktop } from '../../testing/desktop';
 import type { AnswerQuestions } from './clarifying-questions-card';
 
 installDesktop();
-const { answersPlace, LastAskedContext, NO_ANSWERS } = await import('./clarifying-questions-card');
+const { answersPlace, NO_ANSWERS } = await import('./clarifying-questions-card');
+const { LastAskedContext } = await import('./last-asked');
 const { MessageBubble } = await import('./message-bubble');
 const { rowText } = await import('../list/row-text');
 const { applyChatDelta } = await import('../timeline/stream-store');
@@ -109,6 +110,20 @@ test('thinking that stands with the tool calls shows no second time, whatever st
   applyChatDelta(reply.id, 'Done.', 'done', false, 'Secretly thought');
   render(<MessageBubble message={reply} embedded hideThinking />);
   expect(screen.queryByText('Thought')).toBeNull();
+});
+
+test('a plan that people have answered in words says that it would be carried out as it stood', () => {
+  const plan = message({ content: 'One.', planStatus: 'pending', ts: 2 });
+  const draw = (lastAsked: number) => (
+    <LastAskedContext value={new Map([[plan.agentId, lastAsked]])}>
+      <MessageBubble message={plan} canApprovePlan />
+    </LastAskedContext>
+  );
+  const { rerender } = render(draw(1));
+  expect(screen.queryByText(/has gone on since/)).toBeNull();
+  rerender(draw(3));
+  screen.getByText(/has gone on since/);
+  screen.getByRole('button', { name: 'Approve plan' });
 });
 
 describe('questions', () => {

@@ -2,6 +2,7 @@ import { Check, ListChecks } from 'lucide-react';
 import type { ChatMessage } from '../../../common/chat';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
+import { useIsPast } from './last-asked';
 
 export function PlanStatusBadge({ status }: { status: ChatMessage['planStatus'] }) {
   if (status === 'approved') {
@@ -29,6 +30,7 @@ interface Props {
 
 /** What a person can do with a plan that waits for them. */
 export function PlanActions({ message, agentBusy = false, canApprove = false, onApprove, onDismiss }: Props) {
+  const isPast = useIsPast(message);
   if (message.planStatus !== 'pending') return null;
   return (
     <div className="mt-3 border-t border-line pt-3 text-sm text-muted">
@@ -40,7 +42,7 @@ export function PlanActions({ message, agentBusy = false, canApprove = false, on
           </Button>
           <Button
             size="sm"
-            variant="primary"
+            variant={isPast ? 'secondary' : 'primary'}
             disabled={agentBusy}
             onClick={() => onApprove?.(message.id, message.agentId)}
           >
@@ -50,6 +52,9 @@ export function PlanActions({ message, agentBusy = false, canApprove = false, on
         </div>
       ) : (
         <p className="mt-1">You need plove permission to approve this plan.</p>
+      )}
+      {isPast && canApprove && (
+        <p className="mt-2">The agent has gone on since. This plan would be carried out as it stands here.</p>
       )}
     </div>
   );

@@ -9,8 +9,8 @@ export function CardRefusalNote({ messageId }: { messageId: string }) {
   const { value, change } = useAnswers(roomId, messageId);
   return (
     <>
-      <ReturnNotes notes={value.notes as ReturnNote[]} onRead={(notes) => change({ notes })} className="pl-0" />
-      <RefusalNote owner={messageId} className="pl-0" />
+      <ReturnNotes notes={value.notes as ReturnNote[]} onRead={(notes) => change({ notes })} className="mt-1 pl-0" />
+      <RefusalNote owner={messageId} className="mt-1 pl-0" />
     </>
   );
 }

@@ -31,7 +31,11 @@ export function PostCards({ entry: { agentId, content, cards } }: { entry: Agent
         onApprove={(messageId) => approvePlan(messageId, agentId)}
         onDismiss={dismissPlan}
       />
-      {message.planStatus && message.planStatus !== 'pending' && <PlanStatusBadge status={message.planStatus} />}
+      {message.planStatus && message.planStatus !== 'pending' && (
+        <div className="mt-1.5 flex">
+          <PlanStatusBadge status={message.planStatus} />
+        </div>
+      )}
       <CardRefusalNote messageId={message.id} />
     </div>
   ));

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { LastAsked } from '../../chat/message/clarifying-questions-card';
+import { LastAsked } from '../../chat/message/last-asked';
 import { useRoomContext } from '../context/room-context';
 import { SpaceProvider } from './space-context';
 import { SpaceControllerContext, useSpaceController } from './use-space-controller';
