@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { readlinkSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -42,6 +42,9 @@ export function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
+/** Where the system shows a graphics card, whatever drives it. */
+const GRAPHICS_CARDS = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg'];
+
 function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profile}`,
@@ -67,8 +70,9 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     '--use-mock-keychain',
     // What pages store is on the disk within a second. Otherwise a crash can take the last minute along.
     '--enable-aggressive-domstorage-flushing',
-    // WebGL without a graphics card.
+    // WebGL without a graphics card. The browser would look for one at each start, where there is none.
     '--enable-unsafe-swiftshader',
+    ...(process.platform === 'linux' && !GRAPHICS_CARDS.some(existsSync) ? ['--disable-gpu'] : []),
     `--class=${appId}`,
     // The sandbox refuses to run as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
