@@ -38,7 +38,7 @@ export interface WindowEvents {
   bounds: () => void;
   focus: () => void;
   fullscreen: (on: boolean) => void;
-  /** The page has finished its first load. */
+  /** The page has finished its first load, and had time to draw itself. */
   loaded: () => void;
   closed: () => void;
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BridgeSetup, FromPage, PageTaskName, PageTaskResult, PageTasks } from '../../common/bridge';
 import type { FindOptions, HostPushes, HostPushName, PersistedTabs } from '../../common/desktop';
 import { emitter } from '../emitter';
@@ -30,6 +31,9 @@ interface Contact {
   targetId: string;
   page: PageLink;
 }
+
+/** So long a page goes on drawing itself, and fetching what it shows, once its scripts have run. */
+const FIRST_FRAMES_MS = 300;
 
 /** How long crashes of a page are remembered: each one within this time delays the next start a little more. */
 const CRASHES_MS = 60_000;
@@ -118,7 +122,7 @@ export class ChromiumWindow implements ShellWindow {
       serverOrigin: this.ports.serverOrigin,
       isEnding: () => this.isEnding,
       onMessage: (message) => this.receive(message),
-      onLoaded: () => this.finishLoad(),
+      onLoaded: () => void this.finishLoad(),
       onCrashed: () => void this.restartPage(),
     });
     this.contact = { pipe, session, targetId, page };
@@ -169,12 +173,13 @@ export class ChromiumWindow implements ShellWindow {
     this.events.emit('focus');
   }
 
-  private finishLoad(): void {
+  private async finishLoad(): Promise<void> {
     this.isEnding = false;
-    this.ports.onPageLoaded();
-    if (this.isLoaded) return;
+    const isFirst = !this.isLoaded;
     this.isLoaded = true;
-    this.events.emit('loaded');
+    await sleep(FIRST_FRAMES_MS);
+    this.ports.onPageLoaded();
+    if (isFirst) this.events.emit('loaded');
   }
 
   private async restartPage(): Promise<void> {
