@@ -1,5 +1,5 @@
 /** Making a formatter costs more than drawing a row, so each is made once, when it is first used. */
-function formatter(options: Intl.DateTimeFormatOptions): (time: number) => string {
+export function formatter(options: Intl.DateTimeFormatOptions): (time: number) => string {
   let made: Intl.DateTimeFormat | undefined;
   return (time) => {
     if (Number.isNaN(new Date(time).getTime())) return '';

@@ -34,7 +34,7 @@ export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
 function tellOfLostTeams(loaded: Org[]): void {
   const before = store.get().orgs;
   const lost = before.filter(({ id, isPersonal }) => !isPersonal && isLostTeam(id, loaded));
-  const names = new Intl.ListFormat('en').format(lost.map(({ name }) => `“${name}”`));
+  const names = lost.length > 0 && new Intl.ListFormat('en').format(lost.map(({ name }) => `“${name}”`));
   const wasAway = before.length === 0 && isLostTeam(readSelectedWorkspace(), loaded);
   if (names || wasAway) showToastOnceSeen(`You are no longer in ${names || 'the team that you worked in last'}.`);
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cn } from '../../lib/cn';
+import { formatter } from '../../lib/format-date';
 
 /** Messages of one person within this time stand under one header. */
 export const GROUP_WINDOW_MS = 5 * 60_000;
@@ -7,9 +8,7 @@ export const GROUP_WINDOW_MS = 5 * 60_000;
 /** Lines content up with the text of a `SlackRow`. */
 export const SLACK_INDENT = 'pl-11 sm:pl-12';
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-
-export const formatTime = (ts: number): string => clock.format(ts);
+export const formatTime = formatter({ hour: '2-digit', minute: '2-digit' });
 
 interface Props {
   avatar: ReactNode;

@@ -15,6 +15,7 @@ import { notificationPreview } from '../../../common/notification-preview';
 import type { UserNotification } from '../../../common/workspaces';
 import { opensSomething } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
+import { formatter } from '../../lib/format-date';
 import { timeAgo } from '../../lib/time-ago';
 import { Link } from '../../navigation/router';
 import { markNotificationsRead } from '../../state/notifications';
@@ -36,7 +37,7 @@ const NOTIFICATION_KIND: Record<NoticeKind, { icon: LucideIcon; tone: string }> 
 /** Of a kind that only a newer server knows. */
 const OTHER_KIND = { icon: Bell, tone: NEUTRAL };
 
-const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const fullTime = formatter({ dateStyle: 'medium', timeStyle: 'short' });
 
 /** One notice: a click opens what it is about, and marks it read unless that waits for an answer. */
 export function NotificationRow({ notice }: { notice: UserNotification }) {
@@ -69,7 +70,7 @@ export function NotificationRow({ notice }: { notice: UserNotification }) {
       </span>
       <time
         dateTime={new Date(createdAt).toISOString()}
-        title={fullTime.format(createdAt)}
+        title={fullTime(createdAt)}
         className="shrink-0 text-xs leading-5 text-faint tabular-nums"
       >
         {timeAgo(createdAt)}

@@ -7,6 +7,7 @@ import {
 } from '../../../common/automations';
 import type { BadgeTone } from '../../kit/badge';
 import type { PillTone } from '../../kit/settings/status-pill';
+import { formatter } from '../../lib/format-date';
 
 export const MODE_META: Record<AutomationMode, { label: string; description: string; tone: BadgeTone }> = {
   auto: {
@@ -121,14 +122,9 @@ export function triggerSubtitle({ kind, scheduleTimezone = '', nextRunAt }: Auto
   return kind === 'schedule' ? scheduleTimezone + nextRunSuffix(nextRunAt) : '';
 }
 
-const DATE_TIME = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-});
+const dateTime = formatter({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' });
 
-export const formatDateTime = (time?: number | null): string => (time ? DATE_TIME.format(time) : '—');
+export const formatDateTime = (time?: number | null): string => (time ? dateTime(time) : '—');
 
 /** Up to now while there is no end. */
 export function formatDuration(start?: number | null, end?: number | null): string {

@@ -1,6 +1,7 @@
 /** How a swarm's values read on its screens. */
 import { notificationPreview } from '../../../../common/notification-preview';
 import type { Swarm, SwarmAgent } from '../../../../common/swarms';
+import { formatter } from '../../../lib/format-date';
 
 export const swarmHref = (id: string): string => `/swarms/${encodeURIComponent(id)}`;
 
@@ -31,8 +32,7 @@ export function relativeTime(time: number | undefined, now = Date.now()): string
 export const deadlineText = ({ deadlineAt, timeLeftMs }: Swarm, now = Date.now()): string =>
   relativeTime(timeLeftMs === undefined ? deadlineAt : now + timeLeftMs, now);
 
-const MOMENT = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
-export const formatMoment = (time: number): string => MOMENT.format(time);
+export const formatMoment = formatter({ dateStyle: 'medium', timeStyle: 'medium' });
 
 /** "@label", or nothing for an agent that isn't known. */
 export function labelFor(agents: SwarmAgent[], id: string | undefined): string {
