@@ -42,7 +42,23 @@ export function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-/** Where the system shows a graphics card, whatever drives it. */
+/** What the application is better without. */
+const WITHOUT = [
+  // Holds pages up with a permission question when the workspace server is on this computer.
+  'LocalNetworkAccessChecks',
+  // Tries every http link as https before, so that it would leave the application twice.
+  'HttpsUpgrades',
+  'Translate',
+  // With it the browser compiles the pages' scripts at every start, although it has kept them compiled.
+  'BackgroundResourceFetch',
+  // A process that waits for a visit to another site.
+  'SpareRendererForSitePerProcess',
+  // These ask elsewhere for the time and for models, at each start.
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+];
+
+/** One of them is there where Linux has a graphics card. */
 const GRAPHICS_CARDS = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg'];
 
 function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions): string[] {
@@ -51,11 +67,7 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     `--host-resolver-rules=MAP ${pageHost}:80 127.0.0.1:${pagePort}`,
     // The browser would warn about the rule above in a bar over every page.
     '--test-type',
-    // The first would hold pages up with a permission question when the workspace server is on this computer; the
-    // second tries every http link as https before, so that it would leave the application twice. With the fourth, the
-    // browser compiles the pages' scripts at every start, although it has kept them compiled. The last is a process that
-    // waits for a visit to another site.
-    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate,BackgroundResourceFetch,SpareRendererForSitePerProcess',
+    `--disable-features=${WITHOUT.join()}`,
     // Elsewhere what speaks to the network has a sandbox of its own. Here it is one more process, for which the start waits.
     ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     // What browsers fetch for themselves (lists, models, experiments, an account) is of no use here and fills the profile.
@@ -70,8 +82,9 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     '--use-mock-keychain',
     // What pages store is on the disk within a second. Otherwise a crash can take the last minute along.
     '--enable-aggressive-domstorage-flushing',
-    // WebGL without a graphics card. The browser would look for one at each start, where there is none.
+    // WebGL without a graphics card.
     '--enable-unsafe-swiftshader',
+    // Where there is none, the browser would look for one at each start.
     ...(process.platform === 'linux' && !GRAPHICS_CARDS.some(existsSync) ? ['--disable-gpu'] : []),
     `--class=${appId}`,
     // The sandbox refuses to run as root.
