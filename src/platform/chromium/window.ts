@@ -59,6 +59,11 @@ export class ChromiumWindow implements ShellWindow {
   private contact: Contact | null = null;
   private hasPosition: boolean;
   private background: string;
+  private begin = () => {};
+  /** The page's scripts have run, or the window was closed before. */
+  private readonly begun = new Promise<void>((resolve) => {
+    this.begin = resolve;
+  });
   private isLoaded = false;
   private isEnding = false;
   private tabs: PersistedTabs | null = null;
@@ -143,6 +148,7 @@ export class ChromiumWindow implements ShellWindow {
   detach(): void {
     if (this.destroyed) return;
     this.lose();
+    this.begin();
     this.destroyed = true;
     this.ports.onClosed(this);
     this.events.emit('closed');
@@ -175,11 +181,13 @@ export class ChromiumWindow implements ShellWindow {
 
   private async finishLoad(): Promise<void> {
     this.isEnding = false;
-    const isFirst = !this.isLoaded;
-    this.isLoaded = true;
+    this.begin();
     await sleep(FIRST_FRAMES_MS);
+    if (this.destroyed) return;
     this.ports.onPageLoaded();
-    if (isFirst) this.events.emit('loaded');
+    if (this.isLoaded) return;
+    this.isLoaded = true;
+    this.events.emit('loaded');
   }
 
   private async restartPage(): Promise<void> {
@@ -250,12 +258,7 @@ export class ChromiumWindow implements ShellWindow {
 
   /** Has the bridge script do something in the page, once the page is there. Fails when the page goes away. */
   async run<K extends PageTaskName>(name: K, ...args: Parameters<PageTasks[K]>): Promise<PageTaskResult<K>> {
-    if (!this.isLoaded) {
-      await new Promise<void>((resolve) => {
-        this.on('loaded', resolve);
-        this.on('closed', resolve);
-      });
-    }
+    await this.begun;
     if (!this.contact) throw new Error('The window is gone.');
     return this.contact.page.run(name, ...args);
   }
