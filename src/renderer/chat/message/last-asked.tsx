@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import { isForAgent } from '../timeline/for-agent';
 
-/** When people last wrote to each agent. */
+/** When each agent was last written to. */
 export const LastAskedContext = createContext<ReadonlyMap<string | undefined, number>>(new Map());
 
 export function LastAsked({ messages, children }: { messages: ChatMessage[]; children: ReactNode }) {
@@ -10,6 +10,6 @@ export function LastAsked({ messages, children }: { messages: ChatMessage[]; chi
   return <LastAskedContext value={times}>{children}</LastAskedContext>;
 }
 
-/** Whether the agent no longer waits for an answer to this message: people have written to it since. */
+/** Whether the agent no longer waits for an answer to this message: it was written to since. */
 export const useIsPast = ({ agentId, ts }: ChatMessage): boolean =>
   (useContext(LastAskedContext).get(agentId) ?? 0) > ts;

@@ -54,7 +54,9 @@ export function PlanActions({ message, agentBusy = false, canApprove = false, on
         <p className="mt-1">You need plove permission to approve this plan.</p>
       )}
       {isPast && canApprove && (
-        <p className="mt-2">The agent has gone on since. This plan would be carried out as it stands here.</p>
+        <p role="status" className="mt-2">
+          The agent has gone on since. This plan would be carried out as it stands here.
+        </p>
       )}
     </div>
   );

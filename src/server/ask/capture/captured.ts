@@ -34,7 +34,7 @@ export function plainText({ role, space, content }: ChatMessage): string {
   return maskSecrets(role === 'user' ? typedText({ content: read, space }) : read).slice(0, MAX_TEXT);
 }
 
-/** What an agent has shown since it had last said something. */
+/** What an agent has shown since its last words before these. */
 function figuresOf(db: Database, { run_id, ts }: CapturedRow): string {
   const after = db
     .prepare<unknown[], number>('SELECT ifnull(max(ts), 0) FROM captured_messages WHERE run_id = ? AND ts < ?')
