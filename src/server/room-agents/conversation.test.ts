@@ -281,7 +281,6 @@ test('a plan waits until somebody approves it, once', async () => {
   expect(await notice()).toMatchObject({ title: 'Bolt has a plan to approve', readAt: null });
   const next = machine.nextPrompt();
   for (let times = 0; times < 2; times++) window.socket.emit('approve-plan', { messageId, agentId });
-  window.socket.emit('dismiss-plan', { messageId });
   expect(await next).toMatchObject({ mode: 'agent', prompt: expect.stringContaining('First this, then that.') });
   await vi.waitFor(() => expect(window.errors).toEqual(['That plan was approved already.']));
   expect(window.chat()[1]).toBe('First this, then that. {plan approved}');

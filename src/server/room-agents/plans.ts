@@ -11,11 +11,9 @@ import { asOrders, asRead, authorsOf } from '../runs/voices';
 import { settleQuestions } from './ask-questions';
 import { awaitMachine, requireFree, startAgent } from './messaging';
 
-/** Null when that is decided already: by a second press, or by a colleague who wanted the same. */
-function planToDecide({ db }: ServerContext, roomId: string, messageId: string, decision: 'approved' | 'dismissed') {
+function pendingPlan({ db }: ServerContext, roomId: string, messageId: string) {
   const plan = messageIn(db, roomId, messageId)?.message;
   if (!plan?.planStatus || !plan.agentId) throw notFound('That plan doesn’t exist any more.');
-  if (plan.planStatus === decision) return null;
   if (plan.planStatus !== 'pending') throw conflict(`That plan was ${plan.planStatus} already.`);
   return { ...plan, agentId: plan.agentId };
 }
@@ -28,20 +26,18 @@ export async function approvePlan(
   messageId: string,
 ): Promise<void> {
   const read = () => {
-    const plan = planToDecide(ctx, roomId, messageId, 'approved');
-    if (!plan) return null;
+    const plan = pendingPlan(ctx, roomId, messageId);
     const access = requireActive(requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId));
     const seat = seatOf(ctx.db, roomId, plan.agentId);
     requireFree(seat);
     return { plan, access, seat };
   };
   let work = read();
-  const wait = work && awaitMachine(ctx, person, work.seat);
+  const wait = awaitMachine(ctx, person, work.seat);
   if (wait) {
     await wait;
     work = read();
   }
-  if (!work) return;
   const { plan, access, seat } = work;
   runEngine(ctx).requireMachine(seatMachine(ctx.db, seat, access.room), person.id);
   const { origin, spaceId, threadId } = plan.space ?? {};
@@ -60,9 +56,7 @@ export async function approvePlan(
 
 export function dismissPlan(ctx: ServerContext, person: Person, roomId: string, messageId: string): void {
   const { db } = ctx;
-  const plan = planToDecide(ctx, roomId, messageId, 'dismissed');
-  if (!plan) return;
-  const { agentId, ts } = plan;
+  const { agentId, ts } = pendingPlan(ctx, roomId, messageId);
   requireRoomRole(db, person, roomId, 'direct', agentId);
   changeMessage(ctx, messageId, { planStatus: 'dismissed' });
   if (seatOf(db, roomId, agentId).asks !== ASKS.plan) return;

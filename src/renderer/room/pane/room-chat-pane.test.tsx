@@ -312,18 +312,18 @@ test('what was pressed on a card is refused there', async () => {
       socket.on(event, (...args: unknown[]) => (args.at(-1) as Answer)(sentence));
     }
   };
-  refuse('approve-plan', 'That plan was dismissed already.');
+  refuse('approve-plan', 'That plan was approved already.');
   refuse('tool-approval-decision', 'Ann has decided that already.');
   fireEvent.click(await screen.findByRole('button', { name: 'Approve plan' }));
   fireEvent.click(screen.getByRole('button', { name: 'Deny' }));
-  expect((await screen.findByText('That plan was dismissed already.')).closest('[data-row]')).not.toBeNull();
+  expect((await screen.findByText('That plan was approved already.')).closest('[data-row]')).not.toBeNull();
   const denied = (await screen.findByText('Ann has decided that already.')).closest('[role=alert]')!;
   expect(denied.previousElementSibling!.textContent).toContain('Allow Bash to run?');
   expect(pillSays('Error')).toBe(false);
 
-  // The agent goes on, and then both are old news.
+  // The agent carries it out, and then both are old news.
   server.io.emit('agent-status', 'Bolt', 'running');
-  server.io.emit('chat-message', { ...plan, planStatus: 'dismissed' });
+  server.io.emit('chat-message', { ...plan, planStatus: 'approved' });
   server.io.emit('tool-approval-resolved', { id: 'one', status: 'approved' });
   server.io.emit('agent-status', 'Bolt', 'idle');
   await waitFor(() => expect(screen.queryByText(/already\.$/)).toBeNull());
