@@ -218,7 +218,8 @@ const TOGETHER = `memories w WHERE w.status = 'proposed' AND ifnull(w.proposed_w
 
 /** Lists have the first of them that they look for, which names the others: it stays in its place when another one comes. */
 export const isFirstWording = (conditions = '') =>
-  `(m.status <> 'proposed' OR NOT EXISTS (SELECT 1 FROM ${TOGETHER} AND w.seq < m.seq ${conditions}))`;
+  `(m.status <> 'proposed' OR m.seq IN (SELECT min(seq) FROM memories
+    WHERE org_id = @orgId AND status = 'proposed' ${conditions} GROUP BY ifnull(proposed_with, id)))`;
 
 /** More would be too much to read for one decision. They come after it. */
 const MAX_WORDINGS = 20;

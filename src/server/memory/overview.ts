@@ -14,11 +14,12 @@ export function overviewOf(ctx: ServerContext, reader: Reader): KnowledgeOvervie
   const { db } = ctx;
   const { orgId } = reader;
   const groups = db
-    .prepare<[string], { tag: Tag; status: string; kind: MemoryKind; repo_key: string | null; count: number }>(
-      `SELECT tag, status, kind, repo_key, count(*) AS count FROM memories m WHERE org_id = ? AND ${isFirstWording()}
+    .prepare<{ orgId: string }, { tag: Tag; status: string; kind: MemoryKind; repo_key: string | null; count: number }>(
+      `SELECT tag, status, kind, repo_key, count(*) AS count FROM memories m
+       WHERE org_id = @orgId AND ${isFirstWording()}
        GROUP BY 1, 2, 3, 4`,
     )
-    .all(orgId);
+    .all({ orgId });
   const counts: KnowledgeOverview['counts'] = { active: 0, proposed: 0, byScope: {}, byKind: {} };
   const repos = new Map<string, number>();
   for (const { tag, status, kind, repo_key: repoKey, count } of groups.filter(({ tag }) => reader.reads(tag))) {
