@@ -26,11 +26,13 @@ export function editLines({ status, toolName, diffPatch, reverted }: ChatMessage
   const file = [hash(`${path}\n`, a, a), hash(`${path}\n`, b, b)] as const;
   let [sumA, sumB] = [0, 0];
   let isText = false;
-  for (const line of diffPatch.split('\n')) {
-    if (line.startsWith('@@')) isText = true;
-    else if (line.startsWith('diff --git ')) isText = false;
-    else if (isText && (line.startsWith('+') || line.startsWith('-'))) {
-      const [sign, text] = [line.startsWith('+') ? 1 : -1, line.slice(1)];
+  // Of millions of lines, most aren't worth a text of their own.
+  for (let start = 0, end = 0; end >= 0; start = end + 1) {
+    end = diffPatch.indexOf('\n', start);
+    if (diffPatch.startsWith('@@', start)) isText = true;
+    else if (diffPatch.startsWith('diff --git ', start)) isText = false;
+    else if (isText && (diffPatch[start] === '+' || diffPatch[start] === '-')) {
+      const [sign, text] = [diffPatch[start] === '+' ? 1 : -1, diffPatch.slice(start + 1, end < 0 ? undefined : end)];
       sumA += sign * hash(text, a, file[0]);
       sumB += sign * hash(text, b, file[1]);
     }
