@@ -216,7 +216,10 @@ const INGEST_STATUS = `ifnull(iif(EXISTS (SELECT 1 FROM memory_settings WHERE su
 /** The proposals `w` that seem to say the same as the proposal `m`. */
 const TOGETHER = `memories w WHERE w.status = 'proposed' AND ifnull(w.proposed_with, w.id) = ifnull(m.proposed_with, m.id)`;
 
-/** Lists have the first of them that they look for, which names the others: it stays in its place when another one comes. */
+/**
+ * Lists have the first of them that they look for, which names the others: it stays in its place when another one comes.
+ * They call their workspace `@orgId`.
+ */
 export const isFirstWording = (conditions = '') =>
   `(m.status <> 'proposed' OR m.seq IN (SELECT min(seq) FROM memories
     WHERE org_id = @orgId AND status = 'proposed' ${conditions} GROUP BY ifnull(proposed_with, id)))`;
