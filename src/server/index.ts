@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import module from 'node:module';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,9 +7,11 @@ import { AlreadyRunning, takeDataFolder } from './core/data-folder';
 import { isDiskFull } from './core/failure';
 import { reservePort } from './core/reserve-port';
 
-// From version 22 on, Node can keep what it has compiled, so that the next start takes a tenth less.
+// From version 22 on, Node can keep what it has compiled, so that the next start takes a tenth less. Only in a folder of
+// one's own: what root leaves elsewhere, its owner couldn't clear away.
 const { enableCompileCache } = module as { enableCompileCache?: (folder: string) => void };
-enableCompileCache?.(join(import.meta.dirname, '../compiled'));
+const build = join(import.meta.dirname, '..');
+if (statSync(build).uid === (process.getuid?.() ?? 0)) enableCompileCache?.(join(build, 'compiled'));
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown, folder: string): string {
