@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
 import type * as Transactions from '../src/server/core/transaction';
 import type * as Memories from '../src/server/memory/memory';
 import type * as Recall from '../src/server/memory/recall';
@@ -64,10 +66,12 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     }
     figures.push(figure('memory for a prompt of 4,000 words', await medianMs(() => recall(words(4000))), 100));
 
-    const get = (path: string) => () =>
-      fetch(`${server.url}/api/brain/${orgId}${path}`, { headers: { Authorization: `Bearer ${owner.token}` } }).then(
-        (response) => response.arrayBuffer(),
-      );
+    // The server shares its thread with this client, which shall not gather megabytes there.
+    const get = (path: string) => async () => {
+      const headers = { Authorization: `Bearer ${owner.token}` };
+      const [response] = await once(request(`${server.url}/api/brain/${orgId}${path}`, { headers }).end(), 'response');
+      await once(response.resume(), 'end');
+    };
     const { id } = (await owner.call('GET', `/brain/${orgId}/memories?limit=1`)).body.memories[0];
     for (const [name, path] of Object.entries({
       'the list of 5,000 memories': '/memories?shared=1',
