@@ -40,11 +40,30 @@ const withDatabase: Plugin = {
  * What runs as soon as it is loaded shall be compiled at once. Node 20 sees that by the bracket before a function, but
  * would read an arrow function twice.
  */
-const compiledAtOnce: Plugin = {
-  name: 'compiled-at-once',
+const compiledAtOnce = (code: string) => code.replace(/(__commonJSMin\(\()(\(.*?\)) =>/g, '$1function$2');
+
+/**
+ * An import of a module of Node's own reads all that it offers, and so loads what is made at its first use: with `http`
+ * all of `fetch`, for which each start would wait. `require` takes the module as it is.
+ */
+function withoutImports(code: string): string {
+  const imports = /^import (?:\* as )?([\w$]+)?(?:, )?(\{.*\})? from "(node:.+)";$/gm;
+  const changed = code.replace(imports, (_, whole, parts = '', name) =>
+    [whole, parts.replaceAll(' as ', ': ')]
+      .filter(Boolean)
+      .map((names) => `var ${names} = nuvraBuiltIn("${name}");`)
+      .join(' '),
+  );
+  // On the first line, so that the numbers of all lines stay.
+  const opening = 'import { createRequire as nuvraCreateRequire } from "node:module"';
+  return `${opening}; var nuvraBuiltIn = nuvraCreateRequire(import.meta.url); ${changed}`;
+}
+
+const quickStart: Plugin = {
+  name: 'quick-start',
   generateBundle(_, bundle) {
     for (const file of Object.values(bundle)) {
-      if (file.type === 'chunk') file.code = file.code.replace(/(__commonJSMin\(\()(\(.*?\)) =>/g, '$1function$2');
+      if (file.type === 'chunk') file.code = withoutImports(compiledAtOnce(file.code));
     }
   },
 };
@@ -97,7 +116,7 @@ const program = (input: Record<string, string>) => ({
 export default defineConfig({
   // The packages may lie behind a link.
   resolve: { preserveSymlinks: true },
-  plugins: [withoutUnused, asciiOnly, compiledAtOnce, withDatabase, withTerminals],
+  plugins: [withoutUnused, asciiOnly, quickStart, withDatabase, withTerminals],
   environments: {
     host: program({ host: 'src/main/index.ts' }),
     server: program({

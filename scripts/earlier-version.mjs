@@ -1,11 +1,10 @@
 // Until the end of 2026 Nuvra ran from plain folders in `dist`, and from `node_modules`. One that was started then keeps
 // them until it has ended.
-import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
-import { argumentOf, root } from './setup.mjs';
+import { argumentOf, digest, root } from './setup.mjs';
 
 const DIST = join(root, 'dist');
 const SILENCE_MS = 5000;
@@ -24,7 +23,7 @@ function userDataFolder() {
 }
 
 function socketAddress(folder) {
-  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24);
+  const name = digest(folder).slice(0, 24);
   if (process.platform === 'win32') return `\\\\.\\pipe\\nuvra-${name}`;
   const address = join(folder, 'instance.sock');
   return Buffer.byteLength(address) <= 100 ? address : join(tmpdir(), `nuvra-${name}`, 'instance.sock');
