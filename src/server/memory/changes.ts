@@ -77,7 +77,6 @@ export function deleteMemoriesOf(ctx: ServerContext, orgId: string, tag: Tag): v
   deleteForgottenIn(ctx.db, orgId, tag);
   const ids = deleteMemoriesIn(ctx.db, orgId, tag);
   for (const id of ids) {
-    deleteForgottenIn(ctx.db, orgId, id);
     eraseTitle(ctx, id);
     queueMirror(ctx, { id, org_id: orgId, tag, status: 'deleted' });
   }

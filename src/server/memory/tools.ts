@@ -162,7 +162,7 @@ function saveMemory(
       { reads: tagsOfRun(db, run, receipt), runIds: [run.id], heard },
     );
     if (!kept && isReplacing) throw conflict('Nothing was changed: the team had forgotten what you would save.');
-    if (!kept) return 'Not saved: the team had that forgotten, or keeps it in other words.';
+    if (!kept) return 'Not saved: the team had that forgotten.';
     if (isReplacing) {
       updateMemory(db, memoryById(db, replaced.id)!, { superseded_by_id: kept.row.id });
       return `Saved as ${kept.row.id}, in place of ${replaced.id}.`;
