@@ -4,7 +4,6 @@ import { homedir } from 'node:os';
 import spawn from 'cross-spawn';
 import { CLAUDE_SIGN_INS, type KeyProvider } from '../../common/agent-tools';
 import { trustEnv } from './certificates';
-import { storedGithubCredentialEnv } from './git-credentials';
 
 const isWindows = () => process.platform === 'win32';
 
@@ -266,5 +265,5 @@ export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.Process
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
   if (!env.ANTHROPIC_API_KEY?.trim()) delete env.CI;
-  return { ...env, ...storedGithubCredentialEnv(env) };
+  return env;
 }

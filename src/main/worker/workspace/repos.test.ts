@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -55,7 +55,6 @@ describe('prepareRepo', () => {
     expect(runGit(path, 'config', 'remote.origin.url')).toBe('https://github.com/team/app.git');
     expect(runGit(path, 'config', 'user.email')).toBe('7+agent-owner@users.noreply.github.com');
     expect(read(path, '.git/config')).not.toMatch(/s3cret/);
-    expect(readFileSync(join(home.path, '.config/plove/git-credentials'), 'utf8')).toContain(encodeURIComponent(TOKEN));
     // The whole history and the other branches are there when they are needed.
     await runWorkspaceGitAction({ repoPath: path, action: 'sync', branch: 'develop' });
     await runWorkspaceGitAction({ repoPath: path, action: 'pull' });
