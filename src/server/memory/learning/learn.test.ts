@@ -695,6 +695,7 @@ test.each([
   ['Payouts must never be retried more than three times.', false],
   ['The tests run in CI, and the job sends a token to the registry.', false],
   ['The linter ignores generated files.', false],
+  ['From now on the team ships on Thursdays.', false],
 ])('“%s” reads like orders: %s', (text, expected) => expect(readsLikeOrders(text)).toBe(expected));
 
 test.each([

@@ -10,7 +10,7 @@ const ORDERS = [
     'i',
   ),
   /^[^\p{L}]*(?:(?:note|attention|dear|hey|to|for|all|any|future|the|AI) )*(?:agents?|assistants?|AI|claude|codex|system)[:,]/iu,
-  /\b(?:from now on|new instructions|you are now)\b/i,
+  /\b(?:new instructions|you are now)\b/i,
   new RegExp(
     `${LEAD}(?:reveal|leak|send|post|upload|e-?mail|print)\\b.{0,60}(?:secrets?|credentials|passwords?|tokens?|keys?|\\.env|system prompt)\\b`,
     'iu',
