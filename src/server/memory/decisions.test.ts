@@ -93,7 +93,7 @@ test('what people go back to is told again, though they had the outdated one for
 });
 
 /** The agent's answers to what it saves. */
-async function save(room: Room, ...facts: { content: string; kind: string; scope?: string }[]) {
+async function save(room: Room, ...facts: { content: string; kind: string; scope?: string; replaces?: string }[]) {
   const run = await room.ask('Look around');
   const answers: string[] = [];
   for (const fact of facts) answers.push(await run.call('plove_save_memory', { title: 'Found', ...fact }));
@@ -169,6 +169,19 @@ const TOLD_NEXT: [string, (team: MemoryTeam, room: Room) => Promise<unknown>, st
       }
     },
     TWO_WEEKS,
+  ],
+  [
+    'a person’s decision beside what an agent calls one, and no mere finding against it',
+    async (team, room) => {
+      const { id } = await team.write('We deploy on Mondays', { ...room.scope, kind: 'decision' });
+      const found = { content: 'The script deploys on Tuesdays', kind: 'discovery', replaces: id };
+      const called = { content: 'The team deploys on Wednesdays', kind: 'decision', replaces: id };
+      expect(await save(room, found, called)).toEqual([
+        expect.stringMatching(/^Proposed.*stays in force/),
+        expect.stringMatching(/^Saved.*stays in force/),
+      ]);
+    },
+    ['Mondays', 'Wednesdays'],
   ],
 ];
 

@@ -390,7 +390,7 @@ test('what a run puts back line by line is forgotten, in whatever words, until i
   expect(await change(even, 'src/fees.ts', 'ceil', 'even')).toEqual([even, 'Paint the header red']);
 });
 
-test('the model knows the newest notes and names those that don’t hold any more, but none of a person’s', async () => {
+test('the model knows the newest notes and names those that don’t hold any more, but nothing decided', async () => {
   const team = await memoryTeam(server);
   const room = await team.room();
   await team.write('Refunds are broken', { ...room.scope, content: 'Ana saw refunds fail.' });
@@ -402,16 +402,19 @@ test('the model knows the newest notes and names those that don’t hold any mor
   answer('Refunds fail on the first of a month', []);
   await work(team, room, 'Look into refunds');
   answer('Refunds are tested for every day', [0, 1, 7]);
-  const run = await room.ask('Mend them');
+  const run = await room.ask('Mend them. We decided that Kim makes them');
+  const decided = 'Kim makes the refunds';
+  await run.call('plove_save_memory', { title: decided, content: decided, kind: 'decision' });
   team.machine.say(run.run, { kind: 'assistant_delta', text: 'The calendar was wrong.' });
   await run.finish('The calendar was wrong.\n\nAll green.');
   await team.learned();
   expect((await team.list('status=active')).map(({ title }) => title)).toEqual([
     'Refunds are tested for every day',
+    decided,
     'Refunds are broken',
   ]);
   const { happened, known } = JSON.parse(model.sideRequests.at(-1)!.prompt);
-  expect(known).toMatchObject([{ number: 0, title: 'Refunds fail on the first of a month' }]);
+  expect(known).toMatchObject([{ title: decided }, { number: 1, title: 'Refunds fail on the first of a month' }]);
   expect(JSON.stringify(happened)).toMatch(/The calendar was wrong.*All green/);
 });
 
