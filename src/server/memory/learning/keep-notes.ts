@@ -91,8 +91,8 @@ function addReply(ctx: ServerContext, { orgId, tag, content: reply }: NewMemory,
   const remembered = ctx.db
     .prepare<unknown[], MemoryRow>(
       `SELECT * FROM memories WHERE org_id = @orgId AND tag = @tag AND status = 'active' AND message_ids ->> 0 IN (
-         SELECT @threadId UNION SELECT message_id FROM space_posts WHERE room_id = @roomId AND thread_id = @threadId)
-       ORDER BY seq DESC`,
+         SELECT @threadId UNION SELECT message_id FROM space_posts INDEXED BY posts_of_thread
+           WHERE room_id = @roomId AND thread_id = @threadId) ORDER BY seq DESC`,
     )
     .all({ orgId, tag, threadId, roomId: scopeIdOf(tag) });
   // A long post leaves several.
