@@ -81,8 +81,8 @@ export function unlearn(ctx: ServerContext, orgId: string, from: 'run_ids' | 'ta
   for (const row of learned) retireMemory(ctx, row, {}, { mayReturn: true });
 }
 
-/** As replies stand below what they are on. */
-const REPLIES = /\n\d{1,2} \p{L}+ \d{4}: .* wrote: “.*”$/gmu;
+/** They stand as a list below what they are on. */
+const REPLIES = /\n- \d{1,2} \p{L}+ \d{4}: .* wrote: “.*”$/gmu;
 const MAX_REPLIES = 1000;
 
 /** A reply joins what is remembered last of its thread. That isn't thereby later than what was decided elsewhere meanwhile. */
@@ -97,7 +97,7 @@ function addReply(ctx: ServerContext, { orgId, tag, content: reply }: NewMemory,
     .all({ orgId, tag, threadId, roomId: scopeIdOf(tag) });
   // A long post leaves several.
   for (const row of remembered.filter(({ message_ids }) => message_ids === remembered[0]!.message_ids)) {
-    const replies = [...(row.content.match(REPLIES) ?? []), `\n${reply}`];
+    const replies = [...(row.content.match(REPLIES) ?? []), `\n- ${reply}`];
     while (replies.join('').length > MAX_REPLIES) replies.shift();
     const changes = {
       content: row.content.replace(REPLIES, '') + replies.join(''),
