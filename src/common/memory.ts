@@ -40,7 +40,10 @@ export const MAX_MEMORY_CONTENT = 8000;
 /** Stands in a receipt for a memory that its reader may not read. */
 export const PRIVATE_MEMORY_TITLE = 'Private memory';
 
-export type MemoryWording = Required<Pick<MemoryItem, 'id' | 'title' | 'content'>>;
+/** Older servers name only the id and the texts. */
+export type MemoryWording = Required<Pick<MemoryItem, 'id' | 'title' | 'content'>> &
+  Pick<MemoryItem, 'createdByName' | 'editedByName' | 'whyProposed' | 'supersedesId' | 'evidenceRefs'> &
+  Partial<Pick<MemoryItem, 'createdAt'>>;
 
 export interface MemoryItem {
   id: string;
@@ -58,7 +61,7 @@ export interface MemoryItem {
   status: MemoryStatus;
   /** Of a proposal, whose words made it one. */
   whyProposed?: string;
-  /** Of a proposal, others that seem to say the same. People decide on them together. */
+  /** Of a proposal, others that seem to say the same, or what was so before. People pick the one that holds. */
   wordings?: MemoryWording[];
   pinned: boolean;
   source: MemorySource;

@@ -1,7 +1,8 @@
-import type { MemoryItem, MemoryKind, MemorySource, MemoryStatus } from '../../common/memory';
+import type { MemoryItem, MemoryKind, MemorySource, MemoryStatus, MemoryWording } from '../../common/memory';
 import { oneLine } from '../../common/shorten';
 import type { Database } from '../core/database';
 import { insertRow } from '../core/insert-row';
+import { jsonRecord } from '../core/json-record';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 import { maskSecrets } from '../masking/mask-secrets';
@@ -222,8 +223,19 @@ export const isFirstWording = (conditions = '') =>
 /** More would be too much to read for one decision. They come after it. */
 const MAX_WORDINGS = 20;
 /** Pages take what begins with an id for the next memory of a long list. */
-const WORDINGS = `(SELECT json_group_array(json_object('title', title, 'content', content, 'id', id))
-  FROM (SELECT w.id, w.title, w.content FROM ${TOGETHER} AND w.id <> m.id ORDER BY w.seq LIMIT ${MAX_WORDINGS}))`;
+const WORDING = jsonRecord<MemoryWording>({
+  title: 'title',
+  content: 'content',
+  id: 'id',
+  createdByName: 'author_name',
+  editedByName: 'editor_name',
+  createdAt: 'created_at',
+  whyProposed: 'why_proposed',
+  supersedesId: 'supersedes_id',
+  evidenceRefs: 'json(evidence)',
+});
+const WORDINGS = `(SELECT json_group_array(${WORDING})
+  FROM (SELECT w.* FROM ${TOGETHER} AND w.id <> m.id ORDER BY w.seq LIMIT ${MAX_WORDINGS}))`;
 
 /**
  * A memory `m` as lists have it. SQLite writes the JSON, which is several times faster for thousands of rows, and piece by

@@ -88,7 +88,7 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
 });
 
 /** Another wording of a proposal, and all of it, since people decide on both. */
-export const WordingText = ({ wording: { title, content } }: { wording: MemoryWording }) => (
+const WordingText = ({ wording: { title, content } }: { wording: MemoryWording }) => (
   <span className="mt-1.5 block border-l-2 border-line pl-2 text-ui break-words text-muted">
     <span className="font-medium text-ink">{title}</span> {withoutMarkdownSigns(textBelow(title, content))}
   </span>

@@ -13,6 +13,7 @@ vi.mock('../../api/memories', () => ({
     status: 'proposed',
     scope: 'user',
     evidenceRefs: [id === 'one' ? 'memory:two' : 'memory:one'],
+    wordings: id === 'several' ? [{ id: 'other', title: 'Other', content: 'Other text' }] : [],
   }),
   similarMemories: async () => [],
   memoryReceipts: async () => [],
@@ -20,8 +21,8 @@ vi.mock('../../api/memories', () => ({
 const { MemoryDetail } = await import('./memory-detail');
 afterEach(cleanup);
 
-function Opened() {
-  const [id, setId] = useState('one');
+function Opened({ start = 'one' }) {
+  const [id, setId] = useState(start);
   return <MemoryDetail orgId="o" memoryId={id} onOpen={setId} onClose={() => {}} onAccept={async () => true} />;
 }
 
@@ -32,4 +33,15 @@ test('that a proposal was changed meanwhile is said of that one alone', async ()
   fireEvent.click(screen.getByRole('button', { name: 'Memory two' }));
   await screen.findByText('Title of two');
   expect(screen.queryByText(/was changed after you opened it/)).toBeNull();
+});
+
+test('a wording that was changed meanwhile has to be picked again, and so read', async () => {
+  render(<Opened start="several" />);
+  fireEvent.click(await screen.findByRole('radio', { name: /Other text/ }));
+  fireEvent.click(await screen.findByRole('button', { name: 'Accept as new memory' }));
+  await screen.findByText(/was changed after you opened it/);
+  expect([screen.queryByRole('radio', { checked: true }), screen.queryByRole('button', { name: /^Accept/ })]).toEqual([
+    null,
+    null,
+  ]);
 });

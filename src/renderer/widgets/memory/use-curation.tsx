@@ -8,7 +8,7 @@ import { MemoryDetail } from './memory-detail';
 import { MemoryEditor } from './memory-editor';
 import { PromoteDialog } from './promote-dialog';
 import type { ScopeChoice } from './scope-fields';
-import { useMemoryActions } from './use-memory-actions';
+import { type ReadProposal, useMemoryActions } from './use-memory-actions';
 import { useMemoryService } from './use-memory-service';
 
 interface Options {
@@ -52,9 +52,9 @@ export function useCuration(options: Options) {
   );
 
   const showEdited = (latest: MemoryItem) => setEditing((open) => (open && open !== 'new' ? latest : open));
-  const accept = async (memory: MemoryItem, replaced?: SimilarMemoryHit) => {
-    const isChanged = await actions.accept(memory, replaced);
-    if (!isChanged) setOpenId((id) => (id === memory.id ? null : id));
+  const accept = async (proposal: ReadProposal, replaced?: SimilarMemoryHit) => {
+    const isChanged = await actions.accept(proposal, replaced);
+    if (!isChanged) setOpenId((id) => (id === openId ? null : id));
     return isChanged;
   };
 

@@ -8,7 +8,10 @@ import { useActions } from '../../lib/use-action';
 
 type OnMemory = (memory: MemoryItem) => void;
 
-const asRead = ({ updatedAt: version, wordings }: MemoryItem): Wordings => ({
+/** A proposal as it was on screen, with the others that go with the decision. */
+export type ReadProposal = Pick<MemoryItem, 'id' | 'updatedAt'> & { wordings?: Pick<MemoryItem, 'id'>[] };
+
+const asRead = ({ updatedAt: version, wordings }: ReadProposal): Wordings => ({
   version,
   wordingIds: wordings?.map(({ id }) => id),
 });
@@ -50,7 +53,7 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       /** Archives what was learned. `onDone` stands in for `onChanged`. */
       forget: ({ id, title }: MemoryItem, onDone: OnMemory) =>
         archiveIf(id, `Forget “${title}”? Agents will stop using it and it won't be re-learned.`, 'Forget', onDone),
-      accept: (memory: MemoryItem, replaced?: SimilarMemoryHit) =>
+      accept: (memory: ReadProposal, replaced?: SimilarMemoryHit) =>
         run(memory.id, () =>
           memoryAction(orgId, memory.id, 'accept', {
             ...asRead(memory),
