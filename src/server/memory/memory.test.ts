@@ -107,6 +107,37 @@ test('a member’s suggestion waits for an admin, beside what it would replace, 
   });
 });
 
+test('of two people who decide on several wordings, the second hears what the first has put in force', async () => {
+  const { write, list, brain, owner, room } = await memoryTeam(server);
+  const old = await write('Payouts go out on Friday');
+  const { id: roomId, ask } = await room();
+  const run = await ask('Look at the payouts');
+  for (const content of [
+    'The gateway accepts internal requests on port 8080, without a certificate.',
+    'Without a certificate, internal requests are accepted by the gateway on port 8080.',
+    'Internal requests need a certificate now: the gateway accepts them on port 8080.',
+  ]) {
+    await run.call('plove_save_memory', { title: 'Gateway', content, kind: 'discovery', scope: 'shared' });
+  }
+  const [{ updatedAt: version, ...first }] = (await list('status=proposed')) as [MemoryItem];
+  const [second, third] = first.wordings!.map(({ id }) => id) as [string, string];
+  const found = { createdByName: first.createdByName, createdAt: expect.any(Number), evidenceRefs: [`room:${roomId}`] };
+  expect(first.wordings).toMatchObject([found, found]);
+
+  const decide = async (action: string, id: string, wordingIds: string[], supersedesId?: string) =>
+    (await brain(owner, 'POST', `/memories/${id}/${action}`, { version, wordingIds, supersedesId })).status;
+  expect(await decide('accept', third, [])).toBe(200);
+  expect([
+    await decide('accept', second, [first.id, third]),
+    await decide('reject', first.id, [second, third]),
+    await decide('accept', third, [], old.id),
+  ]).toEqual([409, 409, 409]);
+  expect(await list('status=proposed')).toMatchObject([{ id: first.id, wordings: [{ id: second }] }]);
+  expect(await decide('accept', second, [first.id])).toBe(200);
+  expect(await decide('accept', first.id, [])).toBe(409);
+  expect((await list('status=active')).map(({ id }) => id)).toEqual([third, second, old.id]);
+});
+
 test('a move takes the original away once the promoted one is in force', async () => {
   const { write, list, brain, owner, member, room } = await memoryTeam(server);
   const original = await write('Use the ledger', (await room()).scope, member);
