@@ -249,6 +249,19 @@ describe('the learned feed', () => {
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 
+  test('a proposal is accepted once nothing can come above the button any more', async () => {
+    serveMemories(memory('p', { status: 'proposed' }));
+    let answer: (answer: unknown) => void;
+    serveBrain('GET /memories/p/similar', new Promise((resolve) => (answer = resolve)));
+    await open('tab=learned');
+    await press('Review');
+    const buttons = () => dialog().queryAllByRole('button', { name: /^Accept/ });
+    expect(buttons()).toEqual([]);
+    answer!({ hits: [{ id: 'old', memoryId: 'old', text: 'Alike', similarity: 0.5 }] });
+    await settle();
+    expect(buttons().map(({ textContent }) => textContent)).toEqual(['Accept & supersede', 'Accept as new memory']);
+  });
+
   test('shows all wordings of a proposal, of which a person picks the one that holds', async () => {
     const worded = (...ids: string[]) =>
       ids.map((id) => ({

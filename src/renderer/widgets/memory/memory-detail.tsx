@@ -224,7 +224,8 @@ function Similar({ orgId, proposal, onOpen, onAccept }: SimilarProps) {
           </div>
         );
       })}
-      {onAccept && (
+      {/* Not before those above it are there, which would push it away under a hand. */}
+      {onAccept && !loading && (
         <Button variant="success" className="self-start" onClick={() => accept()}>
           Accept as new memory
         </Button>
