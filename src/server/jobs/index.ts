@@ -3,6 +3,7 @@ import { afterCommit } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
 import { runOrigins } from '../runs/run';
+import { runPatience } from '../runs/watch-runs';
 import { oldRows } from '../workspaces/old-rows';
 import { activeJobs, type JobOrigin, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
@@ -48,6 +49,8 @@ export const jobs: Feature = {
     // What had to stay may go now, however long it was to wait.
     events.on('listening', () => removeLeavingPlaces(ctx, Number.MAX_SAFE_INTEGER));
     machineLink(ctx).events.on('ready', wake);
+    // By then it is missed, and others may have the turns of what runs there.
+    machineLink(ctx).events.on('gone', () => void setTimeout(wake, runPatience(ctx).quietMs + 100).unref());
     for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
       events.on(event, wake);
     }
