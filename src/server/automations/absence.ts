@@ -16,8 +16,15 @@ export function absenceOfRun(ctx: ServerContext, run: RunHead): string | undefin
   const { step, job_id, turn_id } = run;
   if (step === 'waiting' && run.started_at === null) {
     const automation = automationById(db, run.automation_id)!;
-    if (startsLeft(db, automation) > 0) return pausedUntil(db, automation.id) > Date.now() ? PAUSED : undefined;
-    return `${whyNoneLeft(db, automation)} This run begins by itself when the limit allows it.`;
+    if (startsLeft(db, automation) <= 0) {
+      return `${whyNoneLeft(db, automation)} This run begins by itself when the limit allows it.`;
+    }
+    if (pausedUntil(db, automation.id) > Date.now()) return PAUSED;
+    const atWork = db.prepare(
+      `SELECT 1 FROM automation_runs INDEXED BY live_automation_runs
+       WHERE automation_id = ? AND step IS NOT NULL AND step IN ('agent', 'calling')`,
+    );
+    return atWork.get(automation.id) ? 'Waiting for the run before it to end.' : undefined;
   }
   const job = job_id ? jobById(db, job_id) : undefined;
   const agentRun = step && turn_id ? runById(db, turn_id) : undefined;

@@ -85,6 +85,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
 
   return {
     groupLimit: () => 1,
+    nameOf: () => 'the run before it',
     restartsLostRuns: false,
     continuesConversation: () => true,
     termsOf: (job) => termsFor(db, automationRunById(db, job.owner_id)!),

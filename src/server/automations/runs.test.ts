@@ -227,12 +227,14 @@ test('a finished run tells its words while its machine is away, says what is mis
   expect((await posts()).filter(({ content }) => content.includes('All tidy'))).toHaveLength(1);
 });
 
-test('a run whose agent works on a machine that is away says so', async () => {
+test('a run whose agent works on a machine that is away says so, and the next that it waits for that one', async () => {
   runPatience(world.server.ctx).quietMs = 0;
   const { automation, runId } = await start();
+  await world.run(automation);
   world.machine.socket.io.engine.close();
   await vi.waitFor(async () =>
     expect((await world.read(automation)).runs).toMatchObject([
+      { status: 'queued', absence: 'Waiting for the run before it to end.' },
       { id: runId, status: 'running', absence: expect.stringContaining('is offline') },
     ]),
   );

@@ -19,6 +19,7 @@ const MAX_STEP = 200;
 /** Each attempt at an issue is a job; this turns what becomes of it into the issue's status and events. */
 export const issueRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (orgId) => pickupSettings(ctx.db, orgId).maxConcurrent,
+  nameOf: (job) => `“${issueById(ctx.db, job.owner_id)!.title}”`,
   restartsLostRuns: true,
 
   async brief(job) {

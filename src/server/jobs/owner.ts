@@ -104,6 +104,8 @@ export type Leftovers = { branches: string[] } | { stays: string };
 export interface JobOwner {
   /** How many jobs of the group may be under way at once. Call `wakeJobs` when that changes. */
   groupLimit(groupId: string): number;
+  /** What a job is called for those who wait until it has ended. */
+  nameOf(job: JobRow): string;
   /** Whether a job whose run was lost starts once more. */
   restartsLostRuns: boolean;
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */

@@ -19,6 +19,7 @@ import { isAtTaskOf, taskHeldBy } from './task';
 /** Each cycle is a job; this turns what becomes of it into the swarm's books. */
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
+  nameOf: (job) => `@${agentById(ctx.db, job.agent_id)!.label}`,
   restartsLostRuns: true,
   mergesBranches: (job) => delivers(agentById(ctx.db, job.agent_id)!),
   isScratch: (job) => !delivers(agentById(ctx.db, job.agent_id)!),

@@ -1,4 +1,4 @@
-import { MonitorOff } from 'lucide-react';
+import { Clock } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { editOf } from '../../../common/fingerprint';
 import { type Issue, issueStatusIsActive } from '../../../common/issues';
@@ -111,7 +111,7 @@ export function IssueDetailPage() {
         {loadError && <LoadError message={loadError} onRetry={reload} />}
         {action.error && action.error !== loadError && <Banner tone="danger">{action.error}</Banner>}
         {issue?.absence && (
-          <Banner tone="neutral" icon={MonitorOff}>
+          <Banner tone="neutral" icon={Clock}>
             {issue.absence}
           </Banner>
         )}
