@@ -90,7 +90,7 @@ export interface RoomServerEvents {
   'git-acted': (agentId: string) => void;
   'cloud-meta': (meta: CloudMeta) => void;
   /** A request of this connection was refused; servers may say which. */
-  error: (sentence: string, refused?: keyof RoomClientEvents, code?: FailureCode) => void;
+  error: (sentence: string, refused?: keyof RoomClientEvents, code?: FailureCode, about?: string) => void;
   typing: (typer: { socketId: string; agentId: string; name: string }) => void;
   'typing-stop': (typer: { socketId: string; agentId?: string }) => void;
   presence: (participants: RoomParticipant[]) => void;
@@ -139,8 +139,8 @@ export interface RoomServerEvents {
   'memory-context-stale': (stale: { agentId: string; receiptId: string }) => void;
 }
 
-/** Why something can't be done, with its code if a page acts on that; null once it is done. */
-export type Answer = (refusal: string | null, code?: FailureCode) => void;
+/** Why something can't be done, with the rest of an `ApiErrorBody` if a page acts on that; null once it is done. */
+export type Answer = (refusal: string | null, code?: FailureCode, about?: string) => void;
 
 export interface RoomClientEvents {
   'load-chat-history': (bound: { agentId?: string; beforeTs?: number; beforeId?: string }) => void;

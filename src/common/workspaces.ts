@@ -138,4 +138,6 @@ export const isPersonalWorkspace = (orgId: string | null | undefined): boolean =
 export interface ApiErrorBody {
   error: string;
   code?: FailureCode;
+  /** The id of the machine or agent that is in the way. Earlier servers don't send it. */
+  about?: string;
 }

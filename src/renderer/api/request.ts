@@ -74,6 +74,7 @@ export class Refusal extends Error {
     message: string,
     readonly status: number,
     readonly code?: string,
+    readonly about?: string,
   ) {
     super(message);
   }
@@ -128,7 +129,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   if (failure === 'fixed' && answer.status !== 503) throw new Refusal(fallback, answer.status);
   const refusal = await readErrorBody(answer);
   if (failure === 'notice') announceLimit(answer.status, refusal);
-  throw new Refusal(refusal.error || fallback, answer.status, refusal.code);
+  throw new Refusal(refusal.error || fallback, answer.status, refusal.code, refusal.about);
 }
 
 /** Some proxies end a long answer in the middle as if it were whole. It counts as lost, as with a broken line. */

@@ -201,7 +201,8 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>, once: Once):
 
   app.setErrorHandler((error: Error & { statusCode?: number }, request, reply) => {
     if (error instanceof Failure) {
-      return refuse(request, reply, error.status, { error: error.message, ...(error.code && { code: error.code }) });
+      const { status, message, code, about } = error;
+      return refuse(request, reply, status, { error: message, code, about });
     }
     const status = error.statusCode ?? 500;
     if (status >= 500) console.error('[server]', request.method, request.routeOptions.url, error);

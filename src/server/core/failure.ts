@@ -6,6 +6,8 @@ export class Failure extends Error {
     readonly status: number,
     sentence: string,
     readonly code?: FailureCode,
+    /** The id of the machine or agent that is in the way, where the code is about one. */
+    readonly about?: string,
   ) {
     super(sentence);
   }
@@ -50,4 +52,5 @@ export const badInput = (sentence: string, code?: FailureCode) => new Failure(40
 export const forbidden = (sentence = "You don't have the right to do that.") => new Failure(403, sentence);
 export const notFound = (sentence = "That doesn't exist, or you can't see it.", code?: FailureCode) =>
   new Failure(404, sentence, code);
-export const conflict = (sentence: string, code?: FailureCode) => new Failure(409, sentence, code);
+export const conflict = (sentence: string, code?: FailureCode, about?: string) =>
+  new Failure(409, sentence, code, about);

@@ -239,8 +239,8 @@ export const machineLink = perServer((ctx): MachineLink => {
   }
 
   const pendingOn = (machineId: string) => [...pending].filter(([, request]) => request.machineId === machineId);
-  const failAway = ({ fail }: PendingRequest) =>
-    fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline'));
+  const failAway = ({ machineId, fail }: PendingRequest) =>
+    fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline', machineId));
 
   /** `remembers`: on its next connection the worker says which requests it still works on. */
   function listen(socket: WorkerSocket, machineId: string, remembers: boolean): void {
@@ -352,7 +352,8 @@ export const machineLink = perServer((ctx): MachineLink => {
         };
         pending.set(requestId, { machineId, name, succeed, fail });
         if (!link.send(machineId, name as never, { ...payload, requestId } as never)) {
-          fail(new MachineAway(409, 'That machine is offline. Start Nuvra there and try again.', 'machine_offline'));
+          const sentence = 'That machine is offline. Start Nuvra there and try again.';
+          fail(new MachineAway(409, sentence, 'machine_offline', machineId));
         }
       });
     },

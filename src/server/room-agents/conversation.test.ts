@@ -148,19 +148,24 @@ test('what an agent can’t take on is refused before anything is stored', async
   const [host, colleague, watcher] = (await Promise.all(people)) as [TestWindow, TestWindow, TestWindow];
   const run = await instruct(host, 'Work');
   const before = (await owner.call('GET', `/rooms/${roomId}/export`)).body.messages.length;
-  for (const [window, to, text, sentence] of [
-    [host, agentId, 'More', 'Bolt is still working. Wait for it, or stop it first.'],
+  const [busy, isAway] = [
+    ['agent_busy', agentId],
+    ['machine_offline', away.id],
+  ];
+  for (const [window, to, text, sentence, ...more] of [
+    [host, agentId, 'More', 'Bolt is still working. Wait for it, or stop it first.', ...busy],
     [host, stopped, 'More', 'Dash was stopped. Add a new agent to go on.'],
-    [host, offline, 'More', 'away is offline. Start Nuvra there and send it again.'],
-    [colleague, offline, 'More', 'Owner’s computer (away) is offline. Start Nuvra there and send it again.'],
-    [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
+    [host, offline, 'More', 'away is offline. Start Nuvra there and send it again.', ...isAway],
+    [colleague, offline, 'More', 'Owner’s computer (away) is offline. Start Nuvra there and send it again.', ...isAway],
+    [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.', ...busy],
     [host, offline, '  ', 'Write something first.'],
     [host, offline, '/remember', 'Write the fact after /remember.'],
     [watcher, offline, 'More', 'Viewers can’t message agents.'],
   ] as const) {
-    window.errors.length = 0;
-    window.socket.emit('plove-message', to, text, null);
-    await vi.waitFor(() => expect(window.errors).toEqual([sentence]));
+    const answer = new Promise((done) => {
+      window.socket.emit('plove-message', to, text, null, (...said: unknown[]) => done(said));
+    });
+    expect(await answer).toEqual([sentence, ...more]);
   }
   expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(before);
   machine.say(run, DONE);

@@ -379,7 +379,7 @@ test('of a session that is deleted while “Integrate” waits nothing is told, 
 });
 
 test('an agent that can’t be merged says why, and nothing stays busy', async () => {
-  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const run = machine.nextPrompt();
   window.socket.emit('plove-message', one.id, 'Work', null);
   await run;
@@ -387,6 +387,17 @@ test('an agent that can’t be merged says why, and nothing stays busy', async (
   const folder = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
   expect((await integrate(folder)).error).toMatch(/has no repository/);
   expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toBeUndefined();
+
+  const { db } = world.server.ctx;
+  const away = await playCheckouts(owner, 'away', join(world.home.path, 'away'));
+  const integrator = await addAgent('Integrator', owner, away);
+  db.prepare("UPDATE seats SET kind = 'integrator' WHERE id = ?").run(integrator.id);
+  db.prepare('UPDATE rooms SET integration_agent_id = ? WHERE id = ?').run(integrator.id, roomId);
+  away.socket.disconnect();
+  await vi.waitUntil(() => !machineLink(world.server.ctx).online(away.id));
+  const isOffline = 'away is offline. Start Nuvra there and send it again.';
+  expect(await integrate(two)).toEqual({ error: isOffline, code: 'machine_offline', about: away.id });
+  expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob.status).toBe('idle');
 });
 
 test.each([

@@ -119,7 +119,7 @@ export function postInSpace(ctx: ServerContext, person: Person, roomId: string, 
 export function requireFree(seat: SeatRow): void {
   if (seat.status === 'stopped') throw conflict(`${seat.label} was stopped. Add a new agent to go on.`);
   if (seat.status === 'running') {
-    throw conflict(`${seat.label} is still working. Wait for it, or stop it first.`, 'agent_busy');
+    throw conflict(`${seat.label} is still working. Wait for it, or stop it first.`, 'agent_busy', seat.id);
   }
 }
 

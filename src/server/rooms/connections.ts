@@ -1,5 +1,6 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
+import type { FailureCode } from '../../common/failure-codes';
 import type { Answer, RoomClientEvents, RoomServerEvents } from '../../common/room-events';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
@@ -48,9 +49,11 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
       answer?.(null);
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
-      const code = error instanceof Failure && error.code ? [error.code] : [];
-      if (answer) answer(sentenceFor(error), ...code);
-      else socket.emit('error', sentenceFor(error), event, ...code);
+      const { code, about } = error instanceof Failure ? error : {};
+      // A page would get null for what is undefined.
+      const more: [FailureCode?, string?] = !code ? [] : about ? [code, about] : [code];
+      if (answer) answer(sentenceFor(error), ...more);
+      else socket.emit('error', sentenceFor(error), event, ...more);
     }
   });
 }

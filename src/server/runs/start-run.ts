@@ -31,7 +31,7 @@ export function requireMachine(ctx: ServerContext, machine: MachineRow, personId
   const itsName = machineName(ctx, machine.id);
   const name = owner && owner.id !== personId ? `${owner.name}’s computer (${itsName})` : itsName;
   if (!machineLink(ctx).online(machine.id)) {
-    throw conflict(`${name} is offline. Start Nuvra there and send it again.`, 'machine_offline');
+    throw conflict(`${name} is offline. Start Nuvra there and send it again.`, 'machine_offline', machine.id);
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine.id), 0);
   if (running >= machine.max_concurrent) {
@@ -48,7 +48,9 @@ export function startRun(ctx: ServerContext, wanted: NewRun): RunRow {
   const { db } = ctx;
   const id = newId('run_');
   return transaction(ctx, () => {
-    if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.', 'agent_busy');
+    if (liveRunOf(db, wanted.roomId, wanted.agentId)) {
+      throw conflict('This agent is still working.', 'agent_busy', wanted.agentId);
+    }
     db.prepare(
       `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
          folder, session_id, prompt, details, state, started_at, pull_url)

@@ -56,7 +56,7 @@ function Reason({ refusal, onOver, className }: ReasonProps) {
   return (
     <>
       <ErrorNote text={text} onClose={onOver} className={className} />
-      {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={onOver} />}
+      {refusal.awaits && <UntilOnline machineId={refusal.awaits} onOnline={onOver} />}
     </>
   );
 }
@@ -68,22 +68,15 @@ export function RefusalNote({ owner, className }: { owner: string; className?: s
 }
 
 /** Asks itself: the list that the window shares may be older than the refusal. */
-function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOnline: () => void }) {
+function UntilOnline({ machineId, onOnline }: { machineId: string; onOnline: () => void }) {
   const { roomId, agents } = useRoomContext();
   usePoll(async () => {
-    const machines = await fetchMachines();
-    const isOnline = async (agentId: string) => {
-      const machineId = agents.find(({ id }) => id === agentId)?.machineId;
-      const listed = machines.find(({ id }) => id === machineId);
-      if (listed) return listed.online;
-      // A teammate's own computer is on nobody else's list. Whatever it says, it is there.
-      return fetchWorkspaceGit(roomId, agentId).then(
-        () => true,
-        (failure) => !isAway(failure),
-      );
-    };
-    const states = await Promise.all(agentIds.map(isOnline));
-    if (states.length > 0 && states.every(Boolean)) onOnline();
+    const listed = (await fetchMachines()).find(({ id }) => id === machineId);
+    const itsAgent = agents.find((agent) => agent.machineId === machineId);
+    if (listed?.online) onOnline();
+    if (listed || !itsAgent) return;
+    // A teammate's own computer is on nobody else's list. Whatever it says, it is there.
+    await fetchWorkspaceGit(roomId, itsAgent.id).then(onOnline, (failure) => isAway(failure) || onOnline());
   }, MACHINES_POLL_MS);
   return null;
 }

@@ -109,10 +109,10 @@ export function createOutbox(
     for (const message of dispatch.waiting) {
       const { id, agentId, text, extras } = message;
       const carried = getState().takesMessageIds ? { ...extras, id } : extras;
-      const answer: Answer = (refusal, code) => {
+      const answer: Answer = (refusal, ...more) => {
         const isWaiting = dispatch.waiting.includes(message);
         if (refusal === null) isWaiting && settle(dispatch, [message]);
-        else if (isWaiting) refuse(dispatch, message, refusedFor(refusal, code));
+        else if (isWaiting) refuse(dispatch, message, refusedFor(refusal, ...more));
         else refuseLate(refusal);
       };
       if (agentId === SPACE_CHANNEL_ID) sendSpaceMessage(text, carried, answer);
@@ -157,11 +157,11 @@ export function createOutbox(
     'chat-history': begin,
     'chat-message': take,
     /** From early servers, which give no answers. */
-    error(sentence, refused = 'plove-message', code = undefined) {
+    error(sentence, refused = 'plove-message', ...more) {
       const isMeant = ({ agentId }: Sent) =>
         refused === (agentId === SPACE_CHANNEL_ID ? 'space-message' : 'plove-message');
       const first = pending.find(({ waiting }) => waiting.some(isMeant));
-      const reason = refusedFor(sentence, code);
+      const reason = refusedFor(sentence, ...more);
       if (first) refuse(first, first.waiting.find(isMeant)!, reason);
       else if (refused === 'plove-message') refuseLate(sentence);
     },

@@ -15,7 +15,8 @@ export interface ReviewFlagRequest {
 export type OnRefused = (reason: Error) => void;
 
 /** What the server says against something, as the failure that it is. */
-export const refusedFor = (sentence: string, code?: FailureCode): Error => Object.assign(new Error(sentence), { code });
+export const refusedFor = (sentence: string, code?: FailureCode, about?: string): Error =>
+  Object.assign(new Error(sentence), { code, about });
 
 /** A hosted agent's machine may have to be started for it. */
 const REVERT_MS = 150_000;
@@ -48,8 +49,8 @@ export function roomActions(
   /** For what the server answers with a reason when it can't be done. */
   const unlessRefused =
     (onRefused: OnRefused): Answer =>
-    (refusal, code) =>
-      refusal !== null && onRefused(refusedFor(refusal, code));
+    (refusal, ...more) =>
+      refusal !== null && onRefused(refusedFor(refusal, ...more));
 
   const hideDriveRequest = (request: DriveRequest) =>
     change({ answeredRequestIds: [...getState().answeredRequestIds, driveRequestId(request)] });

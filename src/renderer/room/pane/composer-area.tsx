@@ -32,7 +32,7 @@ function OfflineMachine({ agent: { id, runtime, machineId, machineName } }: { ag
   const { roomId, userId = '' } = useRoomContext();
   const [note] = useRoomDraft(draftKey(userId, roomId, id)).value.notes;
   // Where a text was refused for it, that says the same.
-  const isSaid = note?.code === 'machine_offline' && note.sentence !== '' && note.agentIds.includes(id);
+  const isSaid = note?.code === 'machine_offline' && note.sentence !== '' && (note.about ?? machineId) === machineId;
   if (isSaid || runtime !== 'local' || !machineId) return null;
   return <MachineOfflineNotice machineId={machineId} machineName={machineName} />;
 }
