@@ -49,8 +49,10 @@ export const jobs: Feature = {
     // What had to stay may go now, however long it was to wait.
     events.on('listening', () => removeLeavingPlaces(ctx, Number.MAX_SAFE_INTEGER));
     machineLink(ctx).events.on('ready', wake);
-    // By then it is missed, and others may have the turns of what runs there.
-    machineLink(ctx).events.on('gone', () => void setTimeout(wake, runPatience(ctx).quietMs + 100).unref());
+    // By then machines that aren't back are missed, and others may have the turns of what runs there.
+    const wakeLater = () => void setTimeout(wake, runPatience(ctx).quietMs + 100).unref();
+    machineLink(ctx).events.on('gone', wakeLater);
+    events.on('listening', wakeLater);
     for (const event of ['run-ended', 'machine-changed', 'machine-removed', 'member-gone'] as const) {
       events.on(event, wake);
     }
