@@ -1,12 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
-/**
- * Waits on a pipe that only this process holds. A line means that the tool has ended; the pipe's end without one means
- * that this process is gone. It then ends the tool's group and those of its descendants, as `killCli` does, and removes
- * the run's folder, in which secrets lie.
- */
-const WATCHER = `
-read -r _ && exit
+/** Ends the tool's group and those of its descendants, as `killCli` does, and removes the run's folder. */
+const END_TOOL = `
 groups=$(ps -A -o pid=,ppid=,pgid= | awk -v root="$1" '
   { parent[$1] = $2; group[$1] = $3 }
   END {
@@ -21,17 +16,29 @@ for group in $1 $groups; do kill -s KILL -- "-$group"; done
 rm -rf -- "$2"
 `;
 
-/** Has a tool that leads a process group end with this process, even when this one is killed and can do nothing more. */
-export function endWithThisProcess(tool: ChildProcess, runDir: string): void {
+/**
+ * Has the shell run a script once this process is gone, even when it was killed and could do nothing more, unless the
+ * answered function is called before. The shell waits on a pipe that only this process holds: a line means that all is
+ * done, and the pipe's end without one that this process is gone.
+ */
+function afterThisProcess(script: string, ...args: string[]): () => void {
   // There the system ends the children of a process that is gone.
-  if (process.platform === 'win32' || tool.pid === undefined) return;
-  const watcher = spawn('/bin/sh', ['-c', WATCHER, 'nuvra-watcher', String(tool.pid), runDir], {
+  if (process.platform === 'win32') return () => {};
+  const watcher = spawn('/bin/sh', ['-c', `read -r _ && exit\n${script}`, 'nuvra-watcher', ...args], {
     cwd: '/',
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
-  watcher.on('error', (error) => console.error(`[worker] The tool's watcher didn't start: ${error.message}`));
+  watcher.on('error', (error) => console.error(`[worker] A watcher of this process didn't start: ${error.message}`));
   watcher.stdin?.on('error', () => {});
   watcher.unref();
-  tool.once('exit', () => watcher.stdin?.end('\n'));
+  return () => void watcher.stdin?.end('\n');
 }
+
+/** Has a tool that leads a process group end with this process, and the run's folder, in which secrets lie, go with it. */
+export function endWithThisProcess(tool: ChildProcess, runDir: string): void {
+  if (tool.pid !== undefined) tool.once('exit', afterThisProcess(END_TOOL, String(tool.pid), runDir));
+}
+
+/** Has a folder with secrets go with this process. Answers how to leave that. */
+export const removeWithThisProcess = (folder: string) => afterThisProcess('rm -rf -- "$1"', folder);

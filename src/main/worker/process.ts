@@ -22,7 +22,7 @@ export interface CliOptions {
   input?: string;
 }
 
-export interface ExecCliOptions extends Pick<CliOptions, 'cwd' | 'env'> {
+export interface ExecCliOptions extends Pick<CliOptions, 'cwd' | 'env' | 'input'> {
   /** Milliseconds; none means no limit. */
   timeout?: number;
   /** Most characters of standard output. */
@@ -68,9 +68,9 @@ export function execCli(
   args: string[],
   options: ExecCliOptions = {},
 ): Promise<{ stdout: string; stderr: string }> {
-  const { cwd, env, timeout, maxBuffer = DEFAULT_MAX_BUFFER } = options;
+  const { timeout, maxBuffer = DEFAULT_MAX_BUFFER, ...start } = options;
   return new Promise((resolve, reject) => {
-    const child = spawnCli(command, args, { cwd, env });
+    const child = spawnCli(command, args, start);
     let stdout = '';
     let stderr = '';
     const timer = timeout
@@ -265,5 +265,5 @@ export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.Process
   }
   // Under CI Claude Code insists on a key in the environment and ignores the person's own sign-in.
   if (!env.ANTHROPIC_API_KEY?.trim()) delete env.CI;
-  return env;
+  return { ...env, GIT_TERMINAL_PROMPT: '0' };
 }

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -320,19 +320,23 @@ describe('abort', () => {
     await vi.waitFor(() => expect(pids().filter(isAlive)).toEqual([]));
   });
 
-  it('comes with the end of the program that runs it', async () => {
+  it.each(['SIGTERM', 'SIGKILL'])('comes with the end of the program by %s, which leaves no token', async (signal) => {
     home.program('claude', 'trap "" TERM; echo $$ > pid; while :; do sleep 0.1; done');
     const script = `
       import { existsSync } from 'node:fs';
       const { runAgentWithHandle } = await import(${JSON.stringify(new URL('./run-driver.ts', import.meta.url).href)});
-      runAgentWithHandle({ cwd: '.', prompt: 'Hi', modelId: 'auto', backend: 'claude-code', onEvent() {} });
-      setInterval(() => existsSync('pid') && process.exit(), 20);`;
+      const { lendGithubSignIn } = await import(${JSON.stringify(new URL('./git-credentials.ts', import.meta.url).href)});
+      const githubToken = 'gho_1';
+      runAgentWithHandle({ cwd: '.', prompt: 'Hi', modelId: 'auto', backend: 'claude-code', githubToken, onEvent() {} });
+      lendGithubSignIn(githubToken);
+      process.on('SIGTERM', () => process.exit());
+      setInterval(() => existsSync('pid') && process.kill(process.pid, '${signal}'), 20);`;
     const sources = new URL('../../../scripts/sources.mjs', import.meta.url).href;
     const env = { ...process.env, TMPDIR: home.path };
-    execFileSync(process.execPath, ['--import', sources, '--input-type=module', '-e', script], { cwd: folder, env });
+    spawnSync(process.execPath, ['--import', sources, '--input-type=module', '-e', script], { cwd: folder, env });
     const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
     await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
-    expect(readdirSync(home.path).filter((name) => name.startsWith('nuvra-run-'))).toEqual([]);
+    await expect.poll(() => readdirSync(home.path).filter((name) => name.startsWith('nuvra-run-'))).toEqual([]);
   });
 
   it('keeps a run that is still being prepared from starting', async () => {

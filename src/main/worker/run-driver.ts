@@ -96,7 +96,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   }
 
   async function attempt(options: AgentRunOptions): Promise<void> {
-    const runDir = await createRunFolder();
+    const runDir = createRunFolder();
     openRuns.set(runDir, abort);
     let restore: ToolStart['restore'];
     let relay: ToolRelay | undefined;

@@ -26,7 +26,7 @@ function age(path: string, hours: number): void {
 const hoursOld = (path: string) => Math.round((Date.now() - statSync(path).mtimeMs) / HOUR_MS);
 
 test('a live run keeps its folder, also when another worker starts right after their computer has slept', async () => {
-  const folder = await createRunFolder();
+  const folder = createRunFolder();
   // Of the same time of touch it would be one night, seen twice.
   for (const hours of [10, 11]) {
     age(folder, hours);

@@ -1,4 +1,5 @@
-import { lstat, mkdtemp, readdir, rm, utimes } from 'node:fs/promises';
+import { mkdtempSync } from 'node:fs';
+import { lstat, readdir, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -17,8 +18,8 @@ const MAX_RUN_MS = 8 * 24 * 3600_000;
  * The private folder of one run, which is touched for as long as it is there. Workers in several containers may share the
  * place, and none knows the processes of the others.
  */
-export async function createRunFolder(): Promise<string> {
-  const path = await mkdtemp(join(tmpdir(), TOUCHED_PREFIX));
+export function createRunFolder(): string {
+  const path = mkdtempSync(join(tmpdir(), TOUCHED_PREFIX));
   const timer = setInterval(() => {
     const now = new Date();
     utimes(path, now, now).catch(({ code }) => code === 'ENOENT' && clearInterval(timer));

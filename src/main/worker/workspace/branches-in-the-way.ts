@@ -29,8 +29,8 @@ export async function makeRoomFor(folder: string, branch: string): Promise<void>
 }
 
 /** A branch on GitHub beside which that can't have this one. */
-export async function findInTheWayOnGithub(folder: string, signIn: string[], branch: string): Promise<string | null> {
-  const heads = (await gitSoFar(folder, [...signIn, 'ls-remote', '--heads', 'origin'])).split('\n');
+export async function findInTheWayOnGithub(folder: string, branch: string): Promise<string | null> {
+  const heads = (await gitSoFar(folder, ['ls-remote', '--heads', 'origin'])).split('\n');
   const names = heads.map((line) => line.replace(/^\w+\trefs\/heads\//, ''));
   return names.find((name) => name && isInTheWay(name, branch)) ?? null;
 }

@@ -83,7 +83,7 @@ async function act(
       case 'discard':
         return await discard(folder, request.path ?? '');
       case 'fetch':
-        if (request.history) await fetchWholeHistory({ folder, signIn: [] });
+        if (request.history) await fetchWholeHistory(folder);
         return await fetchRemote(folder);
       case 'pull':
         return await pull(folder, confirmed);

@@ -58,6 +58,7 @@ function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUT
     env: {
       ...ownEnv(),
       ...currentSignInEnv(),
+      GIT_TERMINAL_PROMPT: '0',
       // English answers, without touching how hooks read and write text.
       LANGUAGE: 'en',
       // Commit messages are kept as they are: nobody sits at an editor.

@@ -24,15 +24,14 @@ export async function pushLeftovers(
   checkout: Checkout,
   { branch, name, message, uncommitted }: WorkerRequests['worker:push-leftovers']['payload'],
 ): Promise<Leftover[]> {
-  const { folder, signIn, author } = checkout;
+  const { folder, author } = checkout;
   const address = (await queryGit(folder, ['config', '--get', 'remote.origin.url'])).trim();
   const pushed: Leftover[] = [];
 
   async function push(from: string, sha: string): Promise<void> {
     const target = pushed.length === 0 ? name : `${name}-${pushed.length + 1}`;
     // Hooks judge what is to be delivered, and this is only to be kept.
-    const args = ['push', '--no-verify', address, `${sha}:refs/heads/${target}`];
-    await gitChecked(from, [...signIn, ...args], WITH_HOOK);
+    await gitChecked(from, ['push', '--no-verify', address, `${sha}:refs/heads/${target}`], WITH_HOOK);
     pushed.push({ branch: target, sha });
   }
 

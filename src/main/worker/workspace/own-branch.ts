@@ -14,8 +14,6 @@ const WHOLE_HISTORY = { timeout: 600_000 };
 
 export interface Checkout {
   folder: string;
-  /** Options for git that sign it in. */
-  signIn: string[];
   author: CommitIdentity;
 }
 
@@ -23,25 +21,25 @@ const onGithub = (branch: string) => `refs/remotes/origin/${branch}`;
 const pendingRef = (branch: string, commit = '') => `refs/heads/${branch}-pending-${commit}`;
 
 /** The commit of a branch on GitHub; empty where there is none. */
-export async function headOnGithub({ folder, signIn }: Checkout, branch: string): Promise<string> {
+export async function headOnGithub({ folder }: Checkout, branch: string): Promise<string> {
   const ref = `refs/heads/${branch}`;
-  const lines = (await gitChecked(folder, [...signIn, 'ls-remote', 'origin', ref], REMOTE)).split('\n');
+  const lines = (await gitChecked(folder, ['ls-remote', 'origin', ref], REMOTE)).split('\n');
   return lines.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '';
 }
 
 /** Answers the branch's commit on GitHub; empty where there is none. */
 export async function fetchBranch(checkout: Checkout, branch: string): Promise<string> {
-  const { folder, signIn } = checkout;
+  const { folder } = checkout;
   const head = await headOnGithub(checkout, branch);
   if (!head || head === (await commitAt(folder, onGithub(branch)))) return head;
-  await gitChecked(folder, [...signIn, 'fetch', 'origin', `+refs/heads/${branch}:${onGithub(branch)}`], REMOTE);
+  await gitChecked(folder, ['fetch', 'origin', `+refs/heads/${branch}:${onGithub(branch)}`], REMOTE);
   return commitAt(folder, onGithub(branch));
 }
 
 /** Commits are related only as far as the clone knows its history. */
-export async function fetchWholeHistory({ folder, signIn }: Pick<Checkout, 'folder' | 'signIn'>): Promise<void> {
+export async function fetchWholeHistory(folder: string): Promise<void> {
   if ((await queryGit(folder, ['rev-parse', '--is-shallow-repository'])).trim() !== 'true') return;
-  await gitChecked(folder, [...signIn, 'fetch', '--unshallow', 'origin'], WHOLE_HISTORY);
+  await gitChecked(folder, ['fetch', '--unshallow', 'origin'], WHOLE_HISTORY);
 }
 
 /** Refuses where a file that git ignores, and so no commit has, would be overwritten on the way between two commits. */
@@ -65,7 +63,7 @@ async function merge(checkout: Checkout, commit: string, what: string): Promise<
   const findBase = async () => (await gitIfAny(folder, ['merge-base', 'HEAD', commit])).trim();
   let base = await findBase();
   if (!base) {
-    await fetchWholeHistory(checkout);
+    await fetchWholeHistory(folder);
     base = await findBase();
   }
   await assertSparesIgnored(folder, base || 'HEAD', commit);
@@ -269,11 +267,11 @@ export async function startAgain(
   checkout: Checkout,
   { base, commit, branch }: { base: string; commit: string; branch: string },
 ): Promise<boolean> {
-  const { folder, signIn } = checkout;
-  await fetchWholeHistory(checkout);
+  const { folder } = checkout;
+  await fetchWholeHistory(folder);
   if (!(await fetchBranch(checkout, base)) || (await contains(folder, 'HEAD', onGithub(base)))) return false;
   if (!(await commitAt(folder, commit))) {
-    await gitChecked(folder, [...signIn, 'fetch', 'origin', commit], REMOTE).catch(() => {});
+    await gitChecked(folder, ['fetch', 'origin', commit], REMOTE).catch(() => {});
   }
   const mergeBase = async (other: string) => (await gitIfAny(folder, ['merge-base', 'HEAD', other])).trim();
   const merged = (await commitAt(folder, commit)) && (await mergeBase(commit));
