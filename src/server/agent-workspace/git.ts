@@ -15,7 +15,6 @@ import { githubTokenOn } from '../runs/github-token-on';
 import { roomChannel, toChannel } from '../runs/messages';
 import type { AgentFolder } from './agent-folder';
 import { confirmAction } from './confirm-action';
-import { termsOf } from './git-actions';
 import { readableDiff } from './secret-files';
 
 /** The panel doesn't wait longer for GitHub. */
@@ -78,7 +77,8 @@ export async function actOnGit(
 ): Promise<void> {
   // An agent may have started while the room decided.
   confirmAction(ctx, folder, action, confirmed);
-  const token = termsOf(action).usesRemote && githubTokenOn(ctx, folder.machine, folder.room.org_id);
+  // Also for what stays on the machine: Git LFS fetches files once they are checked out.
+  const token = githubTokenOn(ctx, folder.machine, folder.room.org_id);
   try {
     await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
   } finally {

@@ -131,6 +131,19 @@ test('a removed tab ends its shell, also one that isn’t shown, unless somebody
   await fresh.untilSeen('now []');
 });
 
+test('its git signs in as the workspace, and shows nobody the token', async () => {
+  const { db, secrets } = server.ctx;
+  db.prepare(
+    "INSERT INTO github_connections (org_id, sealed, hint, login) SELECT org_id, ?, '', 'team' FROM rooms WHERE id = ?",
+  ).run(secrets.seal('github-token-0123'), room);
+  const page = showTerminal(await owner.socket({ roomId: room }), 't4');
+  page.type("printf 'protocol=https\\nhost=github.com\\n\\n' | git credential fill");
+  await page.untilSeen('username=x-access-token\r\npassword=[redacted]');
+  page.type('exit');
+  await vi.waitFor(() => expect(page.seen.state).toBe('closed'));
+  db.exec('DELETE FROM github_connections');
+});
+
 test('Claude Code’s first-run wizard is marked as seen, and its other settings stay', async () => {
   const file = join(hostedHome(server.ctx, agent), '.claude.json');
   writeFileSync(file, '{"userID":"u1"}');

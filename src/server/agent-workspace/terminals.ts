@@ -5,12 +5,15 @@ import { badInput, Failure } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
 import { afterCommit } from '../core/transaction';
 import { hostedHome, wakeHosted } from '../hosted/hosted';
+import { machineById } from '../machines/machine';
 import { shells } from '../machines/shells';
 import { onRoomConnection } from '../rooms/connections';
-import { requireActive, requireRoomRole, roomIdsIn } from '../rooms/room';
+import { requireActive, requireRoomRole, roomById, roomIdsIn } from '../rooms/room';
 import { shellKeys } from '../rooms/run-keys';
 import { seatFolder, seatOf } from '../rooms/seat';
+import { githubTokenOn } from '../runs/github-token-on';
 import { skipClaudeOnboarding } from './claude-onboarding';
+import { preparedRepo } from './prepared-repos';
 import { sandboxSeat } from './sandbox';
 import { requireMachineTerminal } from './terminal-right';
 import { showTerminals } from './terminal-socket';
@@ -34,6 +37,8 @@ export function serveTerminals(ctx: ServerContext): void {
 
   onRoomConnection(ctx, (connection) => {
     const { person, roomId } = connection;
+    const githubTokenFor = (machineId: string) =>
+      githubTokenOn(ctx, machineById(db, machineId)!, roomById(db, roomId)!.org_id).token;
     const checkMachine = ({ machineId }: z.infer<typeof machineTerminal>) =>
       requireShell(db, person, roomId, machineId);
     // Two people never type into one shell.
@@ -61,6 +66,8 @@ export function serveTerminals(ctx: ServerContext): void {
           personId: person.id,
           machineId,
           ...(folder && { cwd: folder }),
+          // In a folder of their own people sign in themselves.
+          ...(folder && preparedRepo(db, machineId, folder) && { githubToken: githubTokenFor(machineId) }),
           mayStay: () => isAllowed(() => checkMachine(terminal)),
         };
       },
@@ -95,6 +102,7 @@ export function serveTerminals(ctx: ServerContext): void {
           agentId: seat.id,
           machineId: seat.machine_id!,
           cwd: seatFolder(seat)!,
+          githubToken: githubTokenFor(seat.machine_id!),
         };
       },
     });

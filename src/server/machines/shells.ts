@@ -25,6 +25,8 @@ export interface ShellPlace {
   cwd?: string;
   /** Variables for the shell beside the machine's own. */
   env?: Record<string, string>;
+  /** Signs its git in to GitHub. */
+  githubToken?: string;
   /** Whether it may still run on while nobody looks at it. */
   mayStay?(): boolean;
 }
@@ -236,14 +238,14 @@ export const shells = perServer((ctx) => {
 
   async function launch(shell: Shell): Promise<void> {
     if (!(await openScreen(shell))) return;
-    const { sessionId, machineId, cwd, env } = shell;
+    const { sessionId, machineId, cwd, env, githubToken } = shell;
     await link.comesBack(machineId);
     if (byKey.get(shell.key) !== shell) return;
     const left = shellsOn(machineId)
       .filter((other) => other.viewers.size === 0)
       .sort((a, b) => a.leftAt - b.leftAt)
       .map((other) => other.sessionId);
-    const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }), left };
+    const opening = { sessionId, ...shell.size, ...(cwd && { cwd }), ...(env && { env }), githubToken, left };
     const sent = link.send(machineId, 'worker:terminal-open', opening);
     if (!sent) return forget(shell, 'error', 'That machine is offline.');
     shell.isSent = true;

@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import type { MachineTerminalState, ServerToWorker } from '../../../common/worker';
+import { lendGithubSignIn } from '../git-credentials';
 import { accountShell, execCli, ownEnv } from '../process';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { createReplyFilter, sanitizeTerminalOutput } from './terminal-input';
@@ -74,13 +75,22 @@ export class MachineTerminalManager {
       if (this.opening.get(sessionId) !== attempt) return;
       this.makeRoom(idle);
       const { file, args } = personalShell();
+      const signIn = signInOrNone(options.githubToken);
       const shell = pty.spawn(file, args, {
         name: 'xterm-256color',
         cols: size(options.cols, 80, 500),
         rows: size(options.rows, 24, 300),
         cwd,
-        env: { LANG: UTF8, ...ownEnv(), ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+        env: {
+          LANG: UTF8,
+          ...ownEnv(),
+          ...signIn.env,
+          ...options.env,
+          TERM: 'xterm-256color',
+          COLORTERM: 'truecolor',
+        },
       });
+      shell.onExit(signIn.end);
       this.follow(sessionId, shell);
       this.hooks.emitStatus(sessionId, 'open');
     } catch (error) {
@@ -240,6 +250,15 @@ async function busyShells(): Promise<Set<number>> {
   const rows = (await look('ps', '-A', '-o', 'pid=,tty=,comm=')).map((row) => row.trim().split(/\s+/));
   const busy = new Set(rows.filter(([, , name = '']) => !SHELL.test(name)).map(([, terminal]) => terminal));
   return new Set(rows.filter(([, terminal]) => busy.has(terminal)).map(([pid]) => Number(pid)));
+}
+
+/** Whoever makes room on a full disk needs a shell, and no token. */
+function signInOrNone(token: string | undefined): ReturnType<typeof lendGithubSignIn> {
+  try {
+    return lendGithubSignIn(token);
+  } catch {
+    return { env: {}, end() {} };
+  }
 }
 
 function isFolder(path: string): boolean {
