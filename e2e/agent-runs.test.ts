@@ -1,14 +1,16 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AgentBackendKind, AgentEvent, RunPromptPayload } from '../src/common/worker';
 import type { Outgoing } from '../src/main/worker/outgoing-queue';
 import { createRuns } from '../src/main/worker/runs';
 import { WorkRoots } from '../src/main/worker/work-roots';
 import { agentToolsBin, linkAgentTools, startStubModel, useStubModel } from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
+import { startStubGithub } from '../test/stub-github';
+import { startGitSite } from '../test/stub-github/git-site';
 
 let bin: string | null;
 let model: Awaited<ReturnType<typeof startStubModel>>;
@@ -108,6 +110,24 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s', (bac
     expect(sent.length).toBe(before);
   });
 });
+
+it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
+  '%s pushes with the token of its run',
+  async (backend) => {
+    const github = await startStubGithub();
+    const site = await startGitSite(github);
+    onTestFinished(() => {
+      site.stop();
+      github.stop();
+    });
+    const url = github.createRepository('team/app', { 'a.txt': 'one\n' });
+    appendFileSync(join(home.path, '.gitconfig'), site.settings);
+    const push = `git commit -q --allow-empty -m Change && git push -q '${url}' HEAD:change`;
+    model.play([{ shell: `git config user.name Bolt; git config user.email bolt@example.com; ${push}` }, 'Pushed.']);
+    await createRunner().start({ ...prompt(backend), githubToken: github.issueToken('team') });
+    expect(site.pushes).toEqual(['team to team/app']);
+  },
+);
 
 it('Claude Code schedules no work for a time when its run is over', async () => {
   const wakeup = { delaySeconds: 60, reason: 'The build takes a while', prompt: 'Look at the build' };
