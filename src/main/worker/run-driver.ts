@@ -114,8 +114,8 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       child = undefined;
       relay?.close();
       await restore?.().catch((error: Error) => console.error(`[worker] ${error.message}`));
-      openRuns.delete(runDir);
       await rm(runDir, { recursive: true, force: true });
+      openRuns.delete(runDir);
     }
   }
 
