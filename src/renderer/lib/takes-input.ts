@@ -12,6 +12,8 @@ let isWalking = false;
 window.addEventListener('keydown', ({ key, ctrlKey }) => (isWalking = key === 'Tab' && !ctrlKey), true);
 window.addEventListener('pointerdown', () => (isWalking = false), true);
 
+const FIELD = 'input, textarea, select, [contenteditable]';
+
 /** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */
 export function isBusyElsewhere(place?: Element): boolean {
   const focused = document.activeElement;
@@ -19,9 +21,13 @@ export function isBusyElsewhere(place?: Element): boolean {
   if (focused?.closest('[inert]')) return false;
   const dialog = focused?.closest('[role=dialog]');
   if (isWalking && focused !== document.body) return true;
-  return Boolean(
-    focused?.closest('input, textarea, select, [contenteditable]') || (dialog && !dialog.contains(place!)),
-  );
+  return Boolean(focused?.closest(FIELD) || (dialog && !dialog.contains(place!)));
+}
+
+/** For whoever follows a link from outside the page, as in a notice: a click on the page would have taken the keys as well. */
+export function leaveField(): void {
+  const field = document.activeElement?.closest<HTMLElement>(FIELD);
+  if (field && !field.closest('[role=dialog]')) field.blur();
 }
 
 export const useTakesInput = (): boolean => useStore(takesInput, (value) => value);

@@ -30,8 +30,10 @@ export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage,
   const linked = useLinkedMessage();
   const { messages, connected, hasMoreHistory, loadingOlderHistory, loadOlderHistory } = useRoomContext();
   const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
-  const message = linked && messages.find(({ id }) => id === linked.id);
-  const isMissing = linked !== null && !message;
+  const find = (wanted: string) => messages.find(({ id }) => id === wanted);
+  const message = linked && find(linked.id);
+  // A thread is shown under the post that it began with.
+  const isMissing = linked !== null && !(message && find(message.space?.threadId ?? message.id));
   // biome-ignore lint/correctness/useExhaustiveDependencies: again after each page
   useEffect(() => {
     if (isMissing && hasMoreHistory && connected && !loadingOlderHistory) loadOlderHistory();

@@ -17,7 +17,7 @@ export function AgentChips() {
       aria-label="Agents"
       className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex shrink-0 gap-1 overflow-x-auto py-1 [scrollbar-width:none]')}
     >
-      <ChipButton title="Show all agents" aria-pressed={!chatFilterAgentId} onClick={openSpaces}>
+      <ChipButton title="Show all agents" aria-pressed={!chatFilterAgentId} onClick={() => openSpaces()}>
         All
       </ChipButton>
       {liveAgents(agents).map((agent) => (

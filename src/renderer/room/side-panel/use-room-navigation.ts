@@ -17,10 +17,10 @@ export function useRoomNavigation() {
   return {
     activeSpaceId: openPeerId || agentId ? null : (nav?.spaces.activeSpaceId ?? GENERAL_SPACE_ID),
     activeAgentId: openPeerId ? null : agentId,
-    selectSpace(spaceId: string): void {
+    selectSpace(spaceId: string, threadKey?: string): void {
       leave();
       nav?.spaces.setActiveSpaceId(spaceId);
-      room.openSpaces();
+      room.openSpaces(threadKey ? { spaceId, key: threadKey } : null);
     },
     selectAgent(id: string): void {
       leave();
