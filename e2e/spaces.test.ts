@@ -233,6 +233,7 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   await page.getByLabel('Space name').fill('Release Notes');
   await page.keyboard.press('Enter');
   await page.getByText('Welcome to #release-notes').waitFor();
+  await composerIn(page).and(page.locator(':focus')).waitFor();
   await switchTeam('Support');
 
   model.play(() => ASKS);

@@ -12,7 +12,8 @@ let isWalking = false;
 window.addEventListener('keydown', ({ key, ctrlKey }) => (isWalking = key === 'Tab' && !ctrlKey), true);
 window.addEventListener('pointerdown', () => (isWalking = false), true);
 
-const FIELD = 'input, textarea, select, [contenteditable]';
+/** A read-only one takes no keys, as while it is being saved. */
+const FIELD = 'input:not([readonly]), textarea, select, [contenteditable]';
 
 /** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */
 export function isBusyElsewhere(place?: Element): boolean {

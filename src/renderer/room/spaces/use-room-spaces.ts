@@ -79,6 +79,7 @@ export function useRoomSpaces(roomId: string): RoomSpaces {
         const space = await createSpace(roomId, name);
         change((list) => (list.some(({ id }) => id === space.id) ? list : [...list, space]));
         setActiveSpaceId(space.id);
+        // Else it would be open again once somebody removes this space.
         setOpenThread(null);
         return space;
       },
