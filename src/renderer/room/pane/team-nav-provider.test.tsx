@@ -688,6 +688,15 @@ test('on a tile, a call that waits for somebody else hides none that waits for t
   expect(screen.queryByRole('button', { name: 'Allow once' })).toBeNull();
 });
 
+test('a tile comes to the front with the space that it shows, and not a thread that was left open', async () => {
+  const view = () => JSON.parse(localStorage.getItem(`plove:roomView:${roomId}`)!);
+  localStorage.setItem(`plove:roomView:${roomId}`, JSON.stringify(THREAD));
+  const expand = vi.fn(() => expect(view().openThread).toBe(null));
+  renderOnWall('tile', undefined, expand);
+  fireEvent.click(await screen.findByRole('button', { name: 'Focus session' }));
+  expect(expand).toHaveBeenCalledOnce();
+});
+
 test('a tile comes to the front for the form that adds its first agent', async () => {
   const expand = vi.fn();
   renderOnWall('tile', [], expand);

@@ -7,12 +7,17 @@ import { AttentionBadge } from '../header/attention-badge';
 
 /** The head of a room on the Wall: its name, what it wants, and what went wrong. */
 export function TileBar() {
-  const { onExpand, onRemove } = useRoomContext();
+  const { onExpand, onRemove, setOpenThread } = useRoomContext();
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
   // Sessions of several workspaces stand side by side, and may share a name.
   const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
   const error = useRoomValue((view) => plainError(view.actionError || view.agentError));
+  const expand = () => {
+    // Whoever writes here goes on in front, and not in a thread that was left open.
+    setOpenThread(null);
+    onExpand?.();
+  };
   return (
     <>
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">
@@ -26,7 +31,7 @@ export function TileBar() {
         )}
         <AttentionBadge />
         <div className="ml-auto flex">
-          <IconButton size="sm" icon={Maximize2} label="Focus session" onClick={onExpand} />
+          <IconButton size="sm" icon={Maximize2} label="Focus session" onClick={expand} />
           {onRemove && <IconButton size="sm" icon={X} label="Remove from wall" onClick={onRemove} />}
         </div>
       </header>
