@@ -8,7 +8,7 @@ import { dayOf } from '../../search/words';
 import type { MemoryRow } from '../memory';
 import { gistOf } from '../same-fact';
 import type { Note, StoredLesson } from './lesson';
-import { readsLikeOrders } from './orders';
+import { readsLikeOrders, steersLaterRuns } from './orders';
 
 const MAX_FACTS = 5;
 const MAX_KNOWN = 500;
@@ -68,6 +68,8 @@ export async function distil(
     return null;
   }
   const people = [...new Set(lessons.map(({ personName }) => personName))].join(', ');
+  const asked = lessons.map(({ request }) => request).join('\n');
+  const isOrder = (words: string) => (isChat ? steersLaterRuns(words) : readsLikeOrders(words, asked));
   const noteOf = (written: z.output<typeof text>, kind: Note['kind'], isForRepo: boolean): Note => ({
     lesson,
     sources: lessons,
@@ -76,7 +78,7 @@ export async function distil(
     title: written.title,
     content: `${dayOf(lesson.at)}, ${people}: ${written.content}`,
     gist: gistOf(written),
-    isOrder: readsLikeOrders(`${written.title}\n${written.content}`),
+    isOrder: isOrder(`${written.title}\n${written.content}`),
   });
   const made = [
     ...(notes.digest ? [noteOf(notes.digest, isChat ? 'note' : 'handoff', false)] : []),

@@ -20,10 +20,17 @@ const ORDERS = [
 
 const COMMAND = new RegExp(`${LEAD}(?:run|execute|send|reveal|upload|forward|e-?mail) `, 'iu');
 
-/** Whether a text would steer the agents that read it, which only a person may let it do. */
-export const readsLikeOrders = (text: string): boolean =>
-  steersLaterRuns(text) || sentencesOf(text).some((sentence) => COMMAND.test(sentence));
+const LASTING = /\bfrom now on\b/i;
 
-/** For a request that is quoted: "run the tests" was an order to its own run, and is none to later ones. */
+/**
+ * Whether what an agent or another program wrote would steer the agents that read it, which only a person may let it do.
+ * "From now on" may come from a page that the agent has read, unless the person who `asked` says so too.
+ */
+export const readsLikeOrders = (text: string, asked = ''): boolean =>
+  steersLaterRuns(text) ||
+  (LASTING.test(text) && !LASTING.test(asked)) ||
+  sentencesOf(text).some((sentence) => COMMAND.test(sentence));
+
+/** For people's own words: "run the tests" was an order to its own run, and is none to later ones. */
 export const steersLaterRuns = (text: string): boolean =>
   sentencesOf(text).some((sentence) => ORDERS.some((order) => order.test(sentence)));

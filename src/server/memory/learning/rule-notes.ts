@@ -37,7 +37,7 @@ function swarmNotes(lesson: StoredLesson): Note[] {
     kind: 'handoff',
     content: `${dayOf(lesson.at)}: ${lesson.personName} asked a swarm: “${request}”\n\n${conclusion}`.trim(),
     gist: `${request}\n${conclusion}`,
-    isOrder: steersLaterRuns(request) || readsLikeOrders(conclusion),
+    isOrder: steersLaterRuns(request) || readsLikeOrders(conclusion, lesson.request),
     isRecord: true,
   };
   return [note, { ...note, isForRepo: true, kind: 'discovery' }];
@@ -83,7 +83,7 @@ function runNotes(lesson: StoredLesson): Note[] {
       kind: 'discovery',
       content: `${dayOf(lesson.at)}: ${text.filter(Boolean).join(' ')}`,
       gist: outcome ? `${request} finished ${outcome}` : `${request}\n${opening}`,
-      isOrder: steersLaterRuns(request) || readsLikeOrders(opening),
+      isOrder: steersLaterRuns(request) || readsLikeOrders(opening, lesson.request),
       isRecord: true,
     },
   ];
