@@ -171,6 +171,14 @@ const TOLD_NEXT: [string, (team: MemoryTeam, room: Room) => Promise<unknown>, st
     TWO_WEEKS,
   ],
   [
+    'a decision after much talk that only sounds like constraints',
+    async (team, room) => {
+      await post(team, room, 'From now on everything goes live on Fridays.');
+      for (let visit = 1; visit <= 20; visit++) await post(team, room, `It must be the postman, visit ${visit}.`);
+    },
+    ['Fridays'],
+  ],
+  [
     'a person’s decision beside what an agent calls one, and no mere finding against it',
     async (team, room) => {
       const { id } = await team.write('We deploy on Mondays', { ...room.scope, kind: 'decision' });

@@ -119,10 +119,13 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
  */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   countOperation(db, orgId, 'profile');
+  // In turns of their kinds: much in a chat sounds like a constraint, as “it must be the postman”, and decisions are few.
   const newestOf = (more: string) =>
     db.prepare<string[], MemoryRow>(
-      `SELECT * FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ? AND status = 'active'
-         AND kind IN ('goal', 'constraint', 'decision') ${more} ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
+      `WITH newest AS (SELECT seq FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ?
+         AND status = 'active' AND kind IN ('goal', 'constraint', 'decision') ${more} ORDER BY seq DESC LIMIT 100)
+       SELECT * FROM newest JOIN memories USING (seq)
+       ORDER BY row_number() OVER (PARTITION BY kind ORDER BY seq DESC), seq DESC LIMIT ${PROFILE_TITLES}`,
     );
   // For the workspace people have accepted what agents noted.
   const accepted = newestOf('');
