@@ -313,6 +313,24 @@ describe('the learned feed', () => {
     expect(writes().at(-1)).toEqual(['POST /memories/p/reject', { version, wordingIds: ['a', 'b', 'late'] }]);
   });
 
+  test('takes no press on a proposal that somebody else has moved, and goes on at once after one’s own', async () => {
+    const [upper, lower, last] = ['upper', 'lower', 'last'].map((id) => memory(id, { status: 'proposed' }));
+    const dismiss = (id: string) => press('Dismiss', 'button', card(id));
+    const dismissed = () => writes().map(([request]) => request.split('/')[2]);
+    for (const id of ['lower', 'last']) serveBrain(`POST /memories/${id}/reject`, { memory: lower });
+    serveMemories(upper!, lower!, last!);
+    await open('tab=learned');
+    serveMemories(lower!, last!);
+    await announce();
+    await dismiss('lower');
+    expect(dismissed()).toEqual([]);
+    await settle(1000);
+    serveMemories(last!);
+    await dismiss('lower');
+    await dismiss('last');
+    expect(dismissed()).toEqual(['lower', 'last']);
+  });
+
   test('forgets only after a yes, and keeps what the server refuses to forget', async () => {
     serveMemories(memory('lesson', { source: 'auto_run' }), memory('written'));
     await open('tab=learned');

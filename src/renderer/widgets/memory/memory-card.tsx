@@ -1,5 +1,5 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
-import { type ComponentProps, memo, type ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { MemoryItem, MemoryWording } from '../../../common/memory';
 import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { Button } from '../../kit/button';
@@ -10,6 +10,7 @@ import { useDrawnLater } from '../../lib/drawn-later';
 import { timeAgo } from '../../lib/time-ago';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { creatorLabel, SOURCE_LABEL, textBelow } from './memory-labels';
+import { wordingIdsOf } from './use-memory-actions';
 
 const MAX_WHOLE_TITLE = 45;
 
@@ -125,13 +126,18 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
   </button>
 );
 
-/** They take no press for a moment when another wording has come, which nobody can have read. */
-export const ProposalButtons = ({
-  memory: { id, wordings = [] },
-  ...rest
-}: ComponentProps<typeof DecisionButtons> & { memory: MemoryItem }) => (
-  <DecisionList waiting={[id, ...wordings.map((wording) => wording.id)]}>
-    <DecisionButtons {...rest} />
+interface ProposalsProps {
+  /** All that stand there, since each moves the others. */
+  memories: MemoryItem[];
+  /** Those of `useMemoryActions`. */
+  decided: readonly string[];
+  children: ReactNode;
+}
+
+/** A list with proposals, whose buttons take no press for a moment when one has moved or got another wording. */
+export const Proposals = ({ memories, decided, children }: ProposalsProps) => (
+  <DecisionList waiting={memories.flatMap(wordingIdsOf)} decided={decided}>
+    {children}
   </DecisionList>
 );
 
@@ -139,13 +145,13 @@ function Actions({ memory, onAccept, onReject, onEdit, onPin, onPromote, onArchi
   const edit = onEdit && <IconAction icon={Pencil} label="Edit" onClick={() => onEdit(memory)} />;
   if (memory.status === 'proposed') {
     return (
-      <ProposalButtons memory={memory} className="gap-0.5">
+      <DecisionButtons className="gap-0.5">
         {onAccept && (
           <IconAction icon={Check} label="Accept" word="Accept" tone="success" onClick={() => onAccept(memory)} />
         )}
         {onReject && <IconAction icon={X} label="Reject" word="Reject" onClick={() => onReject(memory)} />}
         {edit}
-      </ProposalButtons>
+      </DecisionButtons>
     );
   }
   return (

@@ -9,7 +9,7 @@ import { PageRows } from '../../kit/page-rows';
 import { Skeleton } from '../../kit/skeleton';
 import { useRefreshed } from '../../lib/use-refreshed';
 import { ListError } from './list-error';
-import { MemoryCard } from './memory-card';
+import { MemoryCard, Proposals } from './memory-card';
 import type { ScopeChoice } from './scope-fields';
 import { useCuration } from './use-curation';
 
@@ -85,7 +85,9 @@ function PlaceMemories(props: Props) {
       {proposed.length > 0 && (
         <>
           <Label className="mb-2 text-warning-text">Awaiting review · {proposed.length}</Label>
-          {cards(proposed)}
+          <Proposals memories={proposed} decided={actions.decided}>
+            {cards(proposed)}
+          </Proposals>
           {active.length > 0 && <Label className="my-2">Active · {active.length}</Label>}
         </>
       )}

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { PromoteTarget, Wordings } from '../../../common/api/memory';
 import { isFailure } from '../../../common/failure-codes';
 import type { MemoryItem, SimilarMemoryHit } from '../../../common/memory';
@@ -10,6 +10,12 @@ type OnMemory = (memory: MemoryItem) => void;
 
 /** A proposal as it was on screen, with the others that go with the decision. */
 export type ReadProposal = Pick<MemoryItem, 'id' | 'updatedAt'> & { wordings?: Pick<MemoryItem, 'id'>[] };
+
+/** Its own id first. */
+export const wordingIdsOf = ({ id, wordings = [] }: Pick<ReadProposal, 'id' | 'wordings'>): string[] => [
+  id,
+  ...wordings.map((wording) => wording.id),
+];
 
 const asRead = ({ updatedAt: version, wordings }: ReadProposal): Wordings => ({
   version,
@@ -23,6 +29,7 @@ const asRead = ({ updatedAt: version, wordings }: ReadProposal): Wordings => ({
 export function useMemoryActions(orgId: string, onChanged: OnMemory) {
   const { run: act, pending, error } = useActions(orgId);
   const { ask } = useConfirm();
+  const [decided, setDecided] = useState<readonly string[]>([]);
   const latestOnChanged = useRef(onChanged);
   useLayoutEffect(() => {
     latestOnChanged.current = onChanged;
@@ -60,7 +67,12 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
             ...(replaced && { supersedesId: replaced.memoryId, supersedesVersion: replaced.updatedAt }),
           }),
         ),
-      reject: (memory: MemoryItem) => run(memory.id, () => memoryAction(orgId, memory.id, 'reject', asRead(memory))),
+      reject: (memory: MemoryItem) =>
+        run(memory.id, async () => {
+          const rejected = await memoryAction(orgId, memory.id, 'reject', asRead(memory));
+          setDecided((all) => [...all, ...wordingIdsOf(memory)]);
+          return rejected;
+        }),
       promote: ({ id, updatedAt: version }: MemoryItem, target: PromoteTarget) =>
         run(id, () => promoteMemory(orgId, id, { ...target, version })),
       /** Lists carry only a preview of the content. */
@@ -68,5 +80,5 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
     };
   }, [orgId, ask, act]);
 
-  return { pending, error, ...operations };
+  return { pending, error, decided, ...operations };
 }

@@ -3,6 +3,7 @@ import { useEffect, useMemo } from 'react';
 import type { MemoryItem } from '../../../../common/memory';
 import { listMemories } from '../../../api/memories';
 import { Button } from '../../../kit/button';
+import { DecisionButtons } from '../../../kit/decision-list';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Label } from '../../../kit/label';
 import { PageRows } from '../../../kit/page-rows';
@@ -15,7 +16,7 @@ import { useRefreshed } from '../../../lib/use-refreshed';
 import { Link } from '../../../navigation/router';
 import { ListError } from '../../../widgets/memory/list-error';
 import { KindBadge, ScopeBadge } from '../../../widgets/memory/memory-badges';
-import { MemoryText, ProposalButtons } from '../../../widgets/memory/memory-card';
+import { MemoryText, Proposals } from '../../../widgets/memory/memory-card';
 import { useCuration } from '../../../widgets/memory/use-curation';
 import { learnedBuckets, SOURCE_LABEL, sourceLink } from './learned';
 import { RefreshButton } from './refresh-button';
@@ -64,34 +65,32 @@ export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Pr
             title="Needs review"
             description="Only things Nuvra won't save on its own: text that reads like instructions to agents, and teammates' suggestions for team-wide memory."
           />
-          <PageRows rows={review} rowKey={idOf} rowHeight={72}>
-            {(memory) => (
-              <div className="pb-2">
-                <article
-                  aria-label={memory.title}
-                  className={cn(
-                    'flex items-center gap-4 rounded-lg border border-warning-line bg-surface px-4 py-2.5',
-                    // The buttons stand below all that they decide on.
-                    memory.wordings?.length && 'items-end',
-                  )}
-                >
-                  <MemoryText memory={memory} lines={2} onOpen={onOpen} />
-                  <ProposalButtons
-                    memory={memory}
-                    disabled={actions.pending.includes(memory.id)}
-                    className="shrink-0 gap-1.5"
+          <Proposals memories={review} decided={actions.decided}>
+            <PageRows rows={review} rowKey={idOf} rowHeight={72}>
+              {(memory) => (
+                <div className="pb-2">
+                  <article
+                    aria-label={memory.title}
+                    className={cn(
+                      'flex items-center gap-4 rounded-lg border border-warning-line bg-surface px-4 py-2.5',
+                      // The buttons stand below all that they decide on.
+                      memory.wordings?.length && 'items-end',
+                    )}
                   >
-                    <Button size="sm" variant="success" onClick={() => onOpen(memory)}>
-                      Review
-                    </Button>
-                    <Button size="sm" variant="ghost" onClick={() => onReject(memory)}>
-                      Dismiss
-                    </Button>
-                  </ProposalButtons>
-                </article>
-              </div>
-            )}
-          </PageRows>
+                    <MemoryText memory={memory} lines={2} onOpen={onOpen} />
+                    <DecisionButtons disabled={actions.pending.includes(memory.id)} className="shrink-0 gap-1.5">
+                      <Button size="sm" variant="success" onClick={() => onOpen(memory)}>
+                        Review
+                      </Button>
+                      <Button size="sm" variant="ghost" onClick={() => onReject(memory)}>
+                        Dismiss
+                      </Button>
+                    </DecisionButtons>
+                  </article>
+                </div>
+              )}
+            </PageRows>
+          </Proposals>
         </section>
       )}
       <section aria-label="Learned automatically">

@@ -15,7 +15,7 @@ import { useRefreshed } from '../../../lib/use-refreshed';
 import { KindChip } from '../../../widgets/memory/kind-chip';
 import { ListError } from '../../../widgets/memory/list-error';
 import { EDITABLE_KINDS } from '../../../widgets/memory/memory-badges';
-import { type CardActions, MemoryCard } from '../../../widgets/memory/memory-card';
+import { type CardActions, MemoryCard, Proposals } from '../../../widgets/memory/memory-card';
 import { repoLabel } from '../../../widgets/memory/memory-labels';
 import type { ScopeChoice } from '../../../widgets/memory/scope-fields';
 import { useCuration } from '../../../widgets/memory/use-curation';
@@ -127,6 +127,7 @@ export function MemoryBrowser(props: Props) {
           inPart={inPart ?? NONE}
           actions={curation.cardActions}
           pending={curation.actions.pending}
+          decided={curation.actions.decided}
         />
       )}
       {curation.dialogs}
@@ -141,11 +142,12 @@ interface CardsProps {
   inPart: string[];
   actions: CardActions;
   pending: readonly string[];
+  decided: readonly string[];
 }
 
 const isInContext = ({ pinned, status }: MemoryItem) => pinned && status === 'active';
 
-const Cards = memo(function Cards({ memories, inPart, actions, pending }: CardsProps) {
+const Cards = memo(function Cards({ memories, inPart, actions, pending, decided }: CardsProps) {
   const { pinned, rest } = useMemo(
     () => ({ pinned: memories.filter(isInContext), rest: memories.filter((memory) => !isInContext(memory)) }),
     [memories],
@@ -165,7 +167,7 @@ const Cards = memo(function Cards({ memories, inPart, actions, pending }: CardsP
     </PageGrid>
   );
   return (
-    <>
+    <Proposals memories={memories} decided={decided}>
       {pinned.length > 0 && (
         <>
           <Label className="mb-2">Pinned · always in context</Label>
@@ -183,6 +185,6 @@ const Cards = memo(function Cards({ memories, inPart, actions, pending }: CardsP
         </>
       )}
       {grid(rest)}
-    </>
+    </Proposals>
   );
 });
