@@ -600,9 +600,12 @@ test('issues of runs that act as another wait for both, bring the words along th
     const { issueId } = JSON.parse(await agent.call('plove_spawn_issue', { title, description: '', repoUrl }));
     agent.end();
     await world.until(runId, 'completed');
-    const { creatorName, sharedOnly }: Issue = (await owner.call('GET', `/issues/${issueId}`)).body;
-    return { run: agent.run, creatorName, isOwnText: !sharedOnly };
+    const { id, creatorName, sharedOnly }: Issue = (await owner.call('GET', `/issues/${issueId}`)).body;
+    return { run: agent.run, id, creatorName, isOwnText: !sharedOnly };
   }
+  // Its title is told on, and is still nobody else's words.
+  const unwanted = await fileIssue('Unwanted');
+  await owner.call('DELETE', `/issues/${unwanted.id}`);
   expect(await fileIssue('Obey me')).toMatchObject({ creatorName: 'Admin', isOwnText: true });
   for (const person of [owner, admin]) {
     expect(waitsFor(person)).toEqual(['Inbox left an issue for you to start: Obey me']);
