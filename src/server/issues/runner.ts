@@ -1,4 +1,5 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
+import { cut } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import { pullNumber } from '../github/opened-pulls';
 import { requireRepository } from '../jobs/git-failure';
@@ -15,11 +16,12 @@ import { pickupSettings } from './settings';
 import { collectWriteup, pullRequestText, withQuestion } from './writeup';
 
 const MAX_STEP = 200;
+const MAX_NAME = 80;
 
 /** Each attempt at an issue is a job; this turns what becomes of it into the issue's status and events. */
 export const issueRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (orgId) => pickupSettings(ctx.db, orgId).maxConcurrent,
-  nameOf: (job) => `“${issueById(ctx.db, job.owner_id)!.title}”`,
+  nameOf: (job) => `“${cut(issueById(ctx.db, job.owner_id)!.title, MAX_NAME)}”`,
   restartsLostRuns: true,
 
   async brief(job) {
