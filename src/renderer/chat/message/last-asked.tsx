@@ -1,15 +1,23 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { ChatMessage } from '../../../common/chat';
+import { readAnswers } from '../timeline/answers';
 import { isForAgent } from '../timeline/for-agent';
 
-/** When each agent was last written to. */
-export const LastAskedContext = createContext<ReadonlyMap<string | undefined, number>>(new Map());
+/** What was written to agents, the oldest first. */
+const AskedContext = createContext<ChatMessage[]>([]);
 
 export function LastAsked({ messages, children }: { messages: ChatMessage[]; children: ReactNode }) {
-  const times = useMemo(() => new Map(messages.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [messages]);
-  return <LastAskedContext value={times}>{children}</LastAskedContext>;
+  return <AskedContext value={useMemo(() => messages.filter(isForAgent), [messages])}>{children}</AskedContext>;
 }
 
+const useAskedSince = ({ agentId, ts }: ChatMessage) =>
+  useContext(AskedContext).filter((asked) => asked.agentId === agentId && asked.ts > ts);
+
 /** Whether the agent no longer waits for an answer to this message: it was written to since. */
-export const useIsPast = ({ agentId, ts }: ChatMessage): boolean =>
-  (useContext(LastAskedContext).get(agentId) ?? 0) > ts;
+export const useIsPast = (message: ChatMessage): boolean => useAskedSince(message).length > 0;
+
+/** Whether somebody has answered all of its questions. */
+export const useIsAnswered = (message: ChatMessage): boolean => {
+  const { questions = [] } = message;
+  return useAskedSince(message).some(({ content }) => readAnswers(content, questions)?.length === questions.length);
+};

@@ -10,9 +10,10 @@ import type { AnswerQuestions } from './clarifying-questions-card';
 
 installDesktop();
 const { answersPlace, NO_ANSWERS } = await import('./clarifying-questions-card');
-const { LastAskedContext } = await import('./last-asked');
+const { LastAsked } = await import('./last-asked');
 const { MessageBubble } = await import('./message-bubble');
 const { rowText } = await import('../list/row-text');
+const { writeAnswers } = await import('../timeline/answers');
 const { applyChatDelta } = await import('../timeline/stream-store');
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
@@ -115,9 +116,9 @@ test('thinking that stands with the tool calls shows no second time, whatever st
 test('a plan that people have answered in words says that it would be carried out as it stood', () => {
   const plan = message({ content: 'One.', planStatus: 'pending', ts: 2 });
   const draw = (lastAsked: number) => (
-    <LastAskedContext value={new Map([[plan.agentId, lastAsked]])}>
+    <LastAsked messages={[message({ role: 'user', content: 'Two?', ts: lastAsked })]}>
       <MessageBubble message={plan} canApprovePlan />
-    </LastAskedContext>
+    </LastAsked>
   );
   const { rerender } = render(draw(1));
   expect(screen.queryByText(/has gone on since/)).toBeNull();
@@ -195,9 +196,9 @@ describe('questions', () => {
     const user = userEvent.setup();
     const asking = ask();
     const draw = (lastAsked: number) => (
-      <LastAskedContext value={new Map([[asking.agentId, lastAsked]])}>
+      <LastAsked messages={[message({ role: 'user', content: 'Stop', ts: lastAsked })]}>
         <MessageBubble message={asking} onAnswerQuestions={vi.fn()} />
-      </LastAskedContext>
+      </LastAsked>
     );
     const { rerender } = render(draw(asking.ts - 1));
     screen.getByRole('button', { name: 'Here' });
@@ -211,6 +212,28 @@ describe('questions', () => {
     expect(screen.queryByText(/has gone on since/)).toBeNull();
     reopened.rerender(draw(asking.ts + 1));
     screen.getByText(/has gone on since/);
+    expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');
+  });
+
+  test('say in each window that they are answered, and keep what was begun there', async () => {
+    const user = userEvent.setup();
+    const asking = ask();
+    const draw = (...answered: string[]) => {
+      const content = writeAnswers(answered.map((question) => ({ question, answer: 'Yes' })));
+      return (
+        <LastAsked messages={[message({ role: 'user', senderUserId: 'colleague', content, ts: 1 })]}>
+          <MessageBubble message={asking} onAnswerQuestions={vi.fn()} />
+        </LastAsked>
+      );
+    };
+    const { rerender } = render(draw('Which ones?', 'One: Where?', 'Two: Where?'));
+    screen.getByText('Answers sent');
+    expect(screen.queryByRole('button')).toBeNull();
+    // Of a later card, which asked for the rest alone.
+    rerender(draw('Which ones?'));
+    await user.click(screen.getByRole('button', { name: 'Answer after all' }));
+    await user.click(screen.getByRole('button', { name: 'Here' }));
+    rerender(draw('Which ones?', 'One: Where?', 'Two: Where?'));
     expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');
   });
 
