@@ -8,6 +8,12 @@ export type ControlMode = 'open' | 'driver' | 'host';
 export type RoomVisibility = 'team' | 'private';
 export type AgentRuntime = 'local' | 'cloud';
 export type AgentStatus = 'idle' | 'running' | 'error' | 'stopped';
+
+const AWAY = ' is offline. What the agent does there shows when it is back.';
+/** The line that goes with a running agent's status while its machine is away. */
+export const awayLine = (machineName: string): string => machineName + AWAY;
+export const isAwayLine = (line = ''): boolean => line.endsWith(AWAY);
+
 export type AgentAuthMode = 'cli' | 'byok' | 'server';
 
 export interface IntegrationJob {

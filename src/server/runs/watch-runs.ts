@@ -1,3 +1,4 @@
+import { awayLine } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { every } from '../core/timers';
@@ -71,8 +72,7 @@ export const isMissed = (ctx: ServerContext, machineId: string): boolean =>
   !machineLink(ctx).online(machineId) && Date.now() - awaySince(ctx)(machineId) > runPatience(ctx).quietMs;
 
 /** What people are told meanwhile. */
-export const absenceOf = (ctx: ServerContext, machineId: string): string =>
-  `${machineName(ctx, machineId)} is offline. What the agent does there shows when it is back.`;
+export const absenceOf = (ctx: ServerContext, machineId: string): string => awayLine(machineName(ctx, machineId));
 
 function checkRun(ctx: ServerContext, run: LiveRun): void {
   const { machine_id, state } = run.row;

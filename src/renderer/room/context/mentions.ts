@@ -3,7 +3,7 @@ import { plainLetters } from '../../../common/names';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { sharedEnds } from '../../lib/typed-since';
-import { shownAgentStatus, WISHES } from '../live/agent-status';
+import { type StatusSources, shownAgentStatus, WISHES } from '../live/agent-status';
 import { trimPrompt } from '../prompt/prompt-text';
 
 /** One entry of the composer's @ menu. */
@@ -22,9 +22,9 @@ export interface MentionOption {
 
 export const ARDIX_OPTION: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
 
-const BUSY: Partial<Record<string, string>> = { running: 'Working…', ...WISHES };
+const BUSY: Partial<Record<string, string>> = { running: 'Working…', offline: 'Offline', ...WISHES };
 
-export const agentMentionOption = (agent: RoomAgent, room: Parameters<typeof shownAgentStatus>[1]): MentionOption => ({
+export const agentMentionOption = (agent: RoomAgent, room: StatusSources): MentionOption => ({
   id: agent.id,
   label: agent.label,
   kind: 'agent',

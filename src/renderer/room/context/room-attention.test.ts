@@ -11,8 +11,8 @@ const quiet: AttentionSources = {
   agentError: '',
   errorByAgent: { a: '' },
   pendingDrive: false,
-  agentStatus: 'idle',
   statusByAgent: { a: 'idle' },
+  statusDetailByAgent: {},
   unreadCount: 0,
 };
 
@@ -22,7 +22,7 @@ test('a room says the one thing that matters most', () => {
     [{}, null],
     [{ unreadCount: 1 }, { kind: 'unread', label: 'New message', count: 1 }],
     [{ unreadCount: 5 }, { kind: 'unread', label: 'New messages', count: 5 }],
-    [{ statusByAgent: { a: 'idle', b: 'running' } }, { kind: 'running', label: 'Running' }],
+    [{ agents: [agent('b', { status: 'running' })] }, { kind: 'running', label: 'Running' }],
     [{ pendingDrive: true }, { kind: 'drive', label: 'Drive request' }],
     [{ errorByAgent: { a: '', b: 'The machine is gone.' } }, { kind: 'error', label: 'Error' }],
     [{ openPings: Array(3).fill({} as ReviewPing) }, { kind: 'ping', label: 'Review pings', count: 3 }],

@@ -1,6 +1,6 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { ReviewPing, RoomAgent } from '../../../common/rooms';
-import { type AgentRunStatus, type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
+import { type ShownAgentStatus, type StatusSources, shownAgentStatus } from '../live/agent-status';
 import type { RoomSocketState } from '../live/room-state';
 
 /** The one thing that a room wants from its people right now. */
@@ -10,7 +10,7 @@ export interface RoomAttention {
   count?: number;
 }
 
-export interface AttentionSources {
+export interface AttentionSources extends StatusSources {
   agents: readonly RoomAgent[];
   pendingApprovals: readonly ToolApprovalRequest[];
   /** Those that concern the person. */
@@ -19,21 +19,13 @@ export interface AttentionSources {
   errorByAgent: Readonly<Record<string, string>>;
   /** Somebody asks this person for control. */
   pendingDrive: boolean;
-  agentStatus: AgentRunStatus;
-  statusByAgent: Readonly<Record<string, AgentRunStatus>>;
   unreadCount: number;
 }
 
-type Sources = Pick<
-  RoomSocketState,
-  'pendingApprovals' | 'errorByAgent' | 'pendingRequests' | 'agents' | 'statusByAgent'
->;
+type Sources = StatusSources & Pick<RoomSocketState, 'errorByAgent' | 'pendingRequests' | 'agents'>;
 
 /** Whoever asked first comes first. */
-const idsOf = (
-  status: ShownAgentStatus,
-  room: Pick<AttentionSources, 'agents' | 'statusByAgent' | 'pendingApprovals'>,
-) =>
+const idsOf = (status: ShownAgentStatus, room: StatusSources & Pick<AttentionSources, 'agents'>) =>
   room.agents
     .filter((agent) => shownAgentStatus(agent, room) === status)
     .sort((a, b) => (a.askedAt ?? 0) - (b.askedAt ?? 0))
@@ -69,8 +61,6 @@ export function computeRoomAttention(room: AttentionSources): RoomAttention | nu
   if (room.openPings.length > 0) return counted('ping', 'Review ping', room.openPings.length);
   if (room.agentError || Object.values(room.errorByAgent).some(Boolean)) return { kind: 'error', label: 'Error' };
   if (room.pendingDrive) return { kind: 'drive', label: 'Drive request' };
-  if (room.agentStatus === 'running' || Object.values(room.statusByAgent).includes('running')) {
-    return { kind: 'running', label: 'Running' };
-  }
+  if (idsOf('running', room).length > 0) return { kind: 'running', label: 'Running' };
   return room.unreadCount > 0 ? counted('unread', 'New message', room.unreadCount) : null;
 }

@@ -1,6 +1,6 @@
 import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import type { ToolApprovalRequest } from '../../../common/chat';
-import type { AgentStatus, RoomAgent } from '../../../common/rooms';
+import { type AgentStatus, isAwayLine, type RoomAgent } from '../../../common/rooms';
 
 /** What an agent is shown as: whether its seat was stopped for good is told elsewhere. */
 export type AgentRunStatus = Exclude<AgentStatus, 'stopped'>;
@@ -37,8 +37,11 @@ export function resolveAgentRunStatus(
   return statusByAgent[agent.id] ?? runStatusOf(agent.status);
 }
 
-/** "waiting" while one of its calls needs a person's approval: it doesn't work then, whatever its run says. */
-export type ShownAgentStatus = AgentStatus | 'waiting' | 'asking' | 'planned';
+/**
+ * "waiting" while one of its calls needs a person's approval, "offline" while its machine is away: it doesn't work then,
+ * whatever its run says.
+ */
+export type ShownAgentStatus = AgentStatus | 'waiting' | 'offline' | 'asking' | 'planned';
 
 /** What an agent wants from people. */
 export const WISHES: Partial<Record<ShownAgentStatus, string>> = {
@@ -47,17 +50,22 @@ export const WISHES: Partial<Record<ShownAgentStatus, string>> = {
   planned: 'Has a plan to approve',
 };
 
+/** What a room knows of its agents' work. */
+export interface StatusSources {
+  statusByAgent: Record<string, AgentRunStatus>;
+  statusDetailByAgent: Record<string, string>;
+  pendingApprovals: readonly Pick<ToolApprovalRequest, 'agentId'>[];
+}
+
 /** How an agent is shown wherever its state shows. */
 export function shownAgentStatus(
   agent: Pick<RoomAgent, 'id' | 'status' | 'asks'>,
-  room: {
-    statusByAgent: Record<string, AgentRunStatus>;
-    pendingApprovals: readonly Pick<ToolApprovalRequest, 'agentId'>[];
-  },
+  room: StatusSources,
 ): ShownAgentStatus {
   if (agent.status === 'stopped') return 'stopped';
   if (room.pendingApprovals.some(({ agentId }) => agentId === agent.id)) return 'waiting';
   const status = resolveAgentRunStatus(agent, room.statusByAgent);
+  if (status === 'running' && isAwayLine(room.statusDetailByAgent[agent.id])) return 'offline';
   if (status !== 'idle' || !agent.asks) return status;
   return agent.asks === 'plan' ? 'planned' : 'asking';
 }

@@ -53,10 +53,10 @@ test.each<[string, Partial<RoomSocketState>, Told[], Partial<RoomSocketState>]>(
     { agents: [agent('a', { status: 'stopped' })], statusByAgent: { a: 'running' } },
   ],
   [
-    'a status without an agent is the room’s',
+    'a status without an agent is no agent’s',
     {},
     [['agent-status', 'running', 'Starting']],
-    { agentStatus: 'running', statusByAgent: {}, statusDetailByAgent: {} },
+    { statusByAgent: {}, statusDetailByAgent: {} },
   ],
   [
     'who types is listed once, without ourselves, until they stop or leave',

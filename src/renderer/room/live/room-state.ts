@@ -64,8 +64,7 @@ export interface RoomSocketState {
   statusDetailByAgent: ByAgent<string>;
   errorByAgent: ByAgent<string>;
   diffByAgent: ByAgent<string>;
-  /** Status, error of a run and diff that came last, whichever agent they belong to. */
-  agentStatus: AgentRunStatus;
+  /** Error of a run and diff that came last, whichever agent they belong to. */
   agentError: string;
   lastDiff: string;
   cloudMeta: CloudMeta | null;
@@ -111,7 +110,6 @@ export const EMPTY_ROOM: RoomSocketState = {
   statusDetailByAgent: {},
   errorByAgent: {},
   diffByAgent: {},
-  agentStatus: 'idle',
   agentError: '',
   lastDiff: '',
   cloudMeta: null,
@@ -226,7 +224,7 @@ export const ROOM_REDUCERS = {
 
   'agent-status': (state, ...args) => {
     const { agentId, status, detail } = parseAgentStatus(...args);
-    const change: Change = { agentStatus: runStatusOf(status) };
+    const change: Change = {};
     const isOver = status === 'stopped' && agentId !== undefined && state.errorByAgent[agentId] === state.agentError;
     if (status === 'running' || isOver) change.agentError = '';
     else if (status === 'error' && detail) change.agentError = detail;

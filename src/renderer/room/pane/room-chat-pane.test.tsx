@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer } from '../../../common/room-events';
-import type { RoomAgent, RoomInfo, RoomSnapshot } from '../../../common/rooms';
+import { awayLine, type RoomAgent, type RoomInfo, type RoomSnapshot } from '../../../common/rooms';
 import type { startDictation } from '../../api/dictation';
 import { installDesktop } from '../../testing/desktop';
 import { stubResizeObserver } from '../../testing/resize-observer';
@@ -100,6 +100,16 @@ test('whoever is needed finds the agent that waits longest with one click', asyn
   fireEvent.click(pill);
   await waitFor(() => expect(rows[1]!.querySelector('[aria-current]')).not.toBeNull());
   await screen.findAllByText('rm one');
+});
+
+test('nowhere in a session does an agent work while its machine is away', async () => {
+  enter({ agents: [agent('Bolt', { createdBy: 'me', status: 'running' })] });
+  await screen.findByText('is working');
+  server.io.emit('agent-status', 'Bolt', 'running', awayLine('Laptop'));
+  await screen.findByText('is offline');
+  expect(document.body.textContent).not.toMatch(/working|running/i);
+  server.io.emit('agent-status', 'Bolt', 'running', '');
+  await screen.findByText('is working');
 });
 
 test('a change of the approvals makes no chat, and doesn’t stand in that of an agent who came later', async () => {

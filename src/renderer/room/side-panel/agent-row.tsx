@@ -113,6 +113,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
 function whereabouts({ runtime, machineId, machineName }: RoomAgent, status: ShownAgentStatus) {
   if (WISHES[status]) return <span className="truncate text-warning-text">{WISHES[status]}</span>;
   if (status === 'running') return <span className="shrink-0 text-success-text">Working…</span>;
+  if (status === 'offline') return <span className="shrink-0 text-warning-text">Offline</span>;
   if (status === 'error') return <span className="shrink-0 text-danger-text">Needs attention</span>;
   if (runtime === 'cloud') return 'Cloud';
   return machineId ? <MachineChip machineId={machineId} machineName={machineName} size="xs" /> : 'This device';

@@ -22,6 +22,7 @@ import { useOpenDm } from './team-nav';
 const STATUS_TEXTS: Partial<Record<ShownAgentStatus, string>> = {
   ...WISHES,
   running: 'Working',
+  offline: 'Offline',
   error: 'Error',
   stopped: 'Stopped',
 };

@@ -4,7 +4,7 @@ import { NewWords } from '../../kit/new-words';
 import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
 import { useSending } from '../context/use-sending';
-import { shownAgentStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
 import { AgentAvatar } from './agent-marks';
 import { SpaceAgentPost } from './agent-post';
 import { dayLabel } from './feed-time';
@@ -104,6 +104,13 @@ function SendingPosts({ threadId, before }: { threadId?: string; before?: SpaceE
   );
 }
 
+/** What keeps an agent whose result is awaited there. */
+const DOING: Partial<Record<ShownAgentStatus, string>> = {
+  running: 'is working',
+  waiting: 'waits for approval',
+  offline: 'is offline',
+};
+
 function WorkingAgents({ threadId }: { threadId?: string }) {
   const { agents, openAgent } = useSpace();
   const room = useRoomContext();
@@ -111,14 +118,14 @@ function WorkingAgents({ threadId }: { threadId?: string }) {
   const working = agents
     .filter(({ id }) => activeThreadByAgent.get(id) === threadId)
     .map((agent) => ({ agent, status: shownAgentStatus(agent, room) }))
-    .filter(({ status }) => status === 'running' || status === 'waiting');
+    .filter(({ status }) => status in DOING);
   return (
     <div aria-live="polite" className="flex flex-col items-start not-empty:pt-2">
       {working.map(({ agent, status }) => (
         <button
           key={agent.id}
           type="button"
-          title={status === 'waiting' ? `Open ${agent.label}` : `Watch ${agent.label} work`}
+          title={status === 'running' ? `Watch ${agent.label} work` : `Open ${agent.label}`}
           onClick={() => openAgent(agent.id)}
           className="flex h-8 max-w-full items-center gap-1.5 rounded-md pr-2 pl-1.5 text-muted transition-colors duration-(--time-hover) hover:bg-control"
         >
@@ -127,19 +134,13 @@ function WorkingAgents({ threadId }: { threadId?: string }) {
             <span
               className={cn(
                 'absolute inset-0 rounded-sm ring-2',
-                status === 'waiting' ? 'ring-warning' : 'animate-live ring-success-line',
+                status === 'running' ? 'animate-live ring-success-line' : 'ring-warning',
               )}
             />
           </span>
           <span className="truncate font-medium text-ink">{agent.label}</span>
-          {status === 'waiting' ? (
-            <span className="text-warning-text">waits for approval</span>
-          ) : (
-            <>
-              is working
-              <TypingDots />
-            </>
-          )}
+          <span className={cn(status !== 'running' && 'text-warning-text')}>{DOING[status]}</span>
+          {status === 'running' && <TypingDots />}
         </button>
       ))}
     </div>
