@@ -13,6 +13,7 @@ const quiet: AttentionSources = {
   pendingDrive: false,
   statusByAgent: { a: 'idle' },
   statusDetailByAgent: {},
+  isLive: true,
   unreadCount: 0,
 };
 

@@ -54,6 +54,7 @@ export const WISHES: Partial<Record<ShownAgentStatus, string>> = {
 export interface StatusSources {
   statusByAgent: Record<string, AgentRunStatus>;
   statusDetailByAgent: Record<string, string>;
+  isLive: boolean;
   pendingApprovals: readonly Pick<ToolApprovalRequest, 'agentId'>[];
 }
 
@@ -65,6 +66,8 @@ export function shownAgentStatus(
   if (agent.status === 'stopped') return 'stopped';
   if (room.pendingApprovals.some(({ agentId }) => agentId === agent.id)) return 'waiting';
   const status = resolveAgentRunStatus(agent, room.statusByAgent);
+  // The offline copy doesn't know whether it still does.
+  if (status === 'running' && !room.isLive) return 'idle';
   if (status === 'running' && isAwayLine(room.statusDetailByAgent[agent.id])) return 'offline';
   if (status !== 'idle' || !agent.asks) return status;
   return agent.asks === 'plan' ? 'planned' : 'asking';

@@ -275,6 +275,16 @@ test('shows the offline copy until the server answers, and reads on in it withou
   expect(ids()).toEqual(['m3']);
 });
 
+test('has the offline copy know when an agent is done', async () => {
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ agents: [agent('a', { status: 'running' })], hasMoreHistory: true }));
+    socket.emit('agents', [agent('a')]);
+  };
+  enter();
+  const copied = expect.objectContaining({ agents: [agent('a')] });
+  await vi.waitFor(() => expect(offline.upsertMessages).toHaveBeenLastCalledWith(room.id, [], copied));
+});
+
 test('asks again for replies that still stream when their agent has stopped', async () => {
   const half = message('half', 5, { agentId: 'a', content: 'Hal', status: 'streaming' });
   server.joined = (socket) => {

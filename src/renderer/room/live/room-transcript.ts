@@ -283,7 +283,10 @@ export function createTranscript(
       if (agentId !== undefined && status !== 'running') scheduleResync(agentId);
     },
 
-    agents: (agents) => openAgentChats(agents),
+    agents(agents) {
+      openAgentChats(agents);
+      rememberOfflineUpsert(roomId, [], { agents });
+    },
   } satisfies Partial<RoomServerEvents>;
 
   offline.touchRoom(roomId).catch(() => {});

@@ -44,12 +44,10 @@ function useSoughtApproval(agentId: string | null, scroller: RefObject<RowScroll
 export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const room = useRoomContext();
   const { loadOlderHistory } = room;
-  const status = useRoomValue(({ agents, statusByAgent }) =>
-    resolveAgentRunStatus(
-      agents.find(({ id }) => id === agentId),
-      statusByAgent,
-    ),
-  );
+  const status = useRoomValue((room) => {
+    const agent = room.agents.find(({ id }) => id === agentId);
+    return room.isLive ? resolveAgentRunStatus(agent, room.statusByAgent) : 'idle';
+  });
   const statusDetail = useRoomValue(({ statusDetailByAgent }) => statusDetailByAgent[agentId ?? '']);
   const hasMore = useRoomValue(({ hasMoreByAgent, hasMoreHistory }) =>
     agentId ? (hasMoreByAgent[agentId] ?? false) : hasMoreHistory,

@@ -112,6 +112,23 @@ test('nowhere in a session does an agent work while its machine is away', async 
   await screen.findByText('is working');
 });
 
+test('an agent of the offline copy works only once the server says so', async () => {
+  const agents = [agent('Bolt', { createdBy: 'me', status: 'running' })];
+  const messages = [message('Go', 50, { role: 'user', agentId: 'Bolt', content: 'Go' })];
+  vi.mocked(desktop.offline.getChat).mockResolvedValueOnce({ ...snapshot({ agents, messages }), syncedAt: 1 });
+  enter({});
+  const joined = new Promise<void>((resolve) => {
+    server.joined = () => resolve();
+  });
+  fireEvent.click((await screen.findAllByLabelText('Open Bolt'))[0]!);
+  await screen.findByText('Go');
+  await joined;
+  expect(document.body.textContent).not.toMatch(/working|running/i);
+  expect(screen.queryByLabelText('Agent is working')).toBeNull();
+  server.io.emit('room-snapshot', snapshot({ agents, messages }));
+  await screen.findByLabelText('Agent is working');
+});
+
 test('a change of the approvals makes no chat, and doesn’t stand in that of an agent who came later', async () => {
   const note = (id: string, ts: number) => message(id, ts, { role: 'system', content: id });
   const agents = [
