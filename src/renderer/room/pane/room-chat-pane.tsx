@@ -22,7 +22,6 @@ import { PanelButton } from '../side-panel/panel-button';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
-import { GENERAL_ONLY } from '../spaces/spaces';
 import { useDmOpen, useTeamNav } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
 import { AgentIntegration } from './agent-integration';
@@ -101,8 +100,7 @@ function LinkedPlace() {
     const spaceId = spaceIdOf(message.space);
     selectSpace(spaceId, message.space?.threadId);
     // When the list couldn't be loaded, it may still come.
-    const { spaces = GENERAL_ONLY } = nav?.spaces ?? {};
-    if (spaces === GENERAL_ONLY || spaces.some(({ id }) => id === spaceId)) return;
+    if (!nav?.spaces.isCurrent || nav.spaces.spaces.some(({ id }) => id === spaceId)) return;
     showToast('The space in which this was written has been removed.');
     done();
   });

@@ -10,6 +10,8 @@ export interface RoomSpaces {
   spaces: readonly Space[];
   /** Until the first answer or failure only the default space is listed. */
   loading: boolean;
+  /** The server has listed them. Without it there are those of last time, which may lack some. */
+  isCurrent: boolean;
   /** False while the default space merely stands in for the one that the person chose last. */
   isActiveKnown: boolean;
   /** The one that the person chose last is gone. */
