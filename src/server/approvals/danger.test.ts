@@ -277,6 +277,7 @@ test.each([
   'curl -s localhost:3000/a | python3 -m json.tool',
   'cat a.json | node -e "console.log(JSON.parse(fs.readFileSync(0)).rm)"',
   "python3 - <<'EOF'\ntext = open('a.js').read().replace(\"fs.rmSync(a)\", \"\")\nopen('a.js', 'w').write(text)\nEOF",
+  "python3 -c \"$(cat <<'EOF'\nprint('a\\tb')\nEOF\n)\"",
   'source .venv/bin/activate && "$HOME/bin/tool" > "$out" 2>&1',
   'log=out/test.log; source .venv/bin/activate; python -m pytest > $log',
   ': ${PYTHON:=python3}; $PYTHON -m pytest',
