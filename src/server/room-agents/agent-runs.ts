@@ -220,15 +220,17 @@ export function notifyOfEnd(ctx: ServerContext, run: RunRow, end: RunEnd, people
   if (outcome === 'aborted' || automationOf(run)) return;
   const starter = personId && roomAccess(db, { id: personId }, roomId) ? [personId] : [];
   notifyFrom(ctx, roomById(db, roomId)!, people ?? starter, {
-    ...noticeOfEnd(seatOf(db, roomId, agentId), outcome),
+    ...noticeOfEnd(seatOf(db, roomId, agentId), run, outcome),
     body: error ?? result ?? '',
     href: agentHref(roomId, agentId),
   });
 }
 
 /** What it asks counts as read once the agent needs no answer any more, whoever gave it. */
-function noticeOfEnd({ id, label, asks }: SeatRow, outcome: RunEnd['outcome']) {
+function noticeOfEnd({ id, label, asked_at, ...seat }: SeatRow, run: RunRow, outcome: RunEnd['outcome']) {
   const asked = { kind: 'question', subjectId: id } as const;
+  // Work that another agent gives leaves open what was asked before.
+  const asks = (asked_at ?? 0) < run.started_at ? ASKS.nothing : seat.asks;
   if (asks === ASKS.plan) return { ...asked, title: `${label} has a plan to approve` };
   if (asks === ASKS.questions) return { ...asked, title: `${label} asks you something` };
   if (outcome === 'done') return { kind: 'run_finished', title: `${label} is done` } as const;

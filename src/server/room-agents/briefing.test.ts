@@ -173,6 +173,9 @@ test('of a hand-off both agents know what becomes of it', async () => {
   const sage = room.played(await next);
   expect(await sage.call('plove_read_chat', { agent: 'Bolt' })).toContain('Have Sage do it\n[With Footer.png]');
   await sage.finish();
+  const titles = async () =>
+    (await owner.call('GET', '/notifications')).body.items.map(({ title }: { title: string }) => title);
+  await expect.poll(titles).toContain('Sage is done');
   await run.finish();
   // The person never said that.
   expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);
