@@ -208,6 +208,13 @@ describe('in an agent’s chat', () => {
     await on.mouse.move(x + 200, 350, { steps: 3 });
     await on.mouse.up();
   };
+  /** The board isn't stored until the page calls `storeAgain`. */
+  const storeLater = (on: Page) =>
+    on.evaluate(`{
+      const set = setTimeout;
+      window.storeAgain = () => { window.setTimeout = set; };
+      window.setTimeout = (call, ms, ...args) => set(call, ms === 400 ? 600_000 : ms, ...args);
+    }`);
 
   /** A screenshot, of which so many rows are as hard to pack as a photo. */
   const copyPicture = (rows: number) =>
@@ -236,17 +243,30 @@ describe('in an agent’s chat', () => {
     await other.goto(page.url());
     await openBoard();
     await openBoard(other);
-    const drawn = () =>
-      page.evaluate(
+    const drawnIn = (on: Page) => () =>
+      on.evaluate(
         `JSON.parse(localStorage['plove-drawing:${pages.roomId}'] ?? '{"elements":[]}').elements.map(({ x }) => Math.round(x)).sort()`,
       );
-    await draw(page);
+    const drawn = drawnIn(page);
+    // Both draw before they hear of each other. Then the shape with the higher id gets another place in the order: here
+    // that of the other window, whose ids begin with a z.
+    await other.evaluate(`{
+      const fill = crypto.getRandomValues.bind(crypto);
+      crypto.getRandomValues = (bytes) => {
+        fill(bytes)[0] = 35;
+        return bytes;
+      };
+    }`);
+    await storeLater(other);
     await draw(other, 400);
+    await draw(page);
+    await expect.poll(drawnIn(other)).toEqual([300]);
+    await other.evaluate(`storeAgain(); dispatchEvent(new Event('pagehide'))`);
     await expect.poll(drawn).toEqual([300, 400]);
     // What one of them takes away doesn't come back with what the other draws.
     await page.bringToFront();
     await press('Control+z');
-    await expect.poll(drawn).toEqual([400]);
+    await expect.poll(drawnIn(other)).toEqual([400]);
     await other.getByRole('button', { name: 'Clear' }).click();
     await draw(page);
     await expect.poll(drawn).toEqual([300]);
@@ -317,12 +337,8 @@ describe('in an agent’s chat', () => {
     await draw();
     await expect.poll(drawn).toHaveLength(1);
     const [shape] = (await drawn()) as string[];
-    // The board isn't stored meanwhile, however long the picture takes to load.
-    await page.evaluate(`{
-      const set = setTimeout;
-      window.storeAgain = () => { window.setTimeout = set; };
-      window.setTimeout = (call, ms, ...args) => set(call, ms === 400 ? 600_000 : ms, ...args);
-    }`);
+    // However long the picture takes to load.
+    await storeLater(page);
     await copyPicture(10);
     await press('Control+v');
     await page.getByRole('button', { name: 'Crop image' }).waitFor();
