@@ -144,7 +144,7 @@ export interface AutomationRun {
   outputText?: string;
   summary?: string;
   error?: string;
-  /** What it, or only its files, waits for while its machine is away. Not in lists. */
+  /** What it, or only its files, waits for, as with a machine that is away. Not in lists. */
   absence?: string;
   openDrafts: number;
   executorBackend: AgentBackendKind;

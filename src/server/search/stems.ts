@@ -42,7 +42,7 @@ const MAX_WORDS = 400;
 
 export const stemsOf = (text: string): Set<string> => new Set([...byStem(wordsOf(text)).keys()].slice(0, MAX_WORDS));
 
-/** How much of two texts is the same, by their stems or whatever else they consist of: from 0 to 1. */
+/** How much of two texts is the same, by their stems: from 0 to 1. */
 export function likeness(some: Set<string>, others: Set<string>): number {
   const shared = [...some].filter((each) => others.has(each)).length;
   return shared && shared / Math.sqrt(some.size * others.size);
