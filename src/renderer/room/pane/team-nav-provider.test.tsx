@@ -356,21 +356,23 @@ test.each(['s', 'other'])(
   },
 );
 
-test('a text in a space that another window made while this one had no line stays there', async () => {
+test('a text stays in a space of which another window has heard first, and once that is known', async () => {
   await open();
+  const texts = ['s', 't'].map((id) => draftKey('me', roomId, `space:${id}`));
+  const found = () => texts.map((key) => getRoomDraft(key).text);
+  act(() => changeRoomDraft(texts[0]!, () => ({ text: 'Over a slow line' })));
+  expect(found()).toEqual(['Over a slow line', '']);
   let answer!: (spaces: Space[]) => void;
   api.fetchSpaces.mockReset().mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  const key = draftKey('me', roomId, 'space:s');
   server.drop();
   await waitFor(() => expect(now.room.connected).toBe(false));
-  act(() => changeRoomDraft(key, () => ({ text: 'Half a thought' })));
+  act(() => changeRoomDraft(texts[1]!, () => ({ text: 'Over a new one' })));
   await waitFor(() => expect(api.fetchSpaces).toHaveBeenCalled());
-  expect(getRoomDraft(key).text).toBe('Half a thought');
-  await act(async () => answer(spaces('s')));
-  await waitFor(() => expect(now.spaces.spaces).toHaveLength(2));
-  expect(getRoomDraft(key).text).toBe('Half a thought');
+  await act(async () => answer(spaces('s', 't')));
+  await waitFor(() => expect(now.spaces.spaces).toHaveLength(3));
+  expect(found()).toEqual(['Over a slow line', 'Over a new one']);
   server.io.emit('spaces-updated', [GENERAL]);
-  await waitFor(() => expect(getRoomDraft(key).text).toBe(''));
+  await waitFor(() => expect(found()).toEqual(['', '']));
 });
 
 test('what was written in a thread of a removed space, also in an earlier version, is sent elsewhere only knowingly', async () => {

@@ -4,7 +4,7 @@ import { GENERAL, GENERAL_SPACE_ID } from '../../../common/spaces';
 import { archiveSpace, createSpace, fetchSpaces, renameSpace, setSpaceAmbientVorn } from '../../api/spaces';
 import { useTabActive } from '../../lib/on-view';
 import { usePlaces } from '../../state/drafts';
-import { placesBelow } from '../../state/stored-drafts';
+import { entryOf, nextMoment, placesBelow, textsAt } from '../../state/stored-drafts';
 import { draftKey, rescueDraft } from '../context/drafts';
 import { useRoomContext } from '../context/room-context';
 import { useLiveResource, useRoomEvent } from '../context/use-live-resource';
@@ -17,19 +17,16 @@ import { spaceChannel } from './unread';
  * itself, and all have to put it at the same place.
  */
 function useRescuedDrafts(roomId: string, spaces: readonly Space[] | null): void {
-  const { socket, userId = '' } = useRoomContext();
+  const { userId = '' } = useRoomContext();
   const inSpaces = draftKey(userId, roomId, spaceChannel(''));
   const to = draftKey(userId, roomId, spaceChannel(GENERAL_SPACE_ID));
-  // After a lost line the list may lack a space in which another window writes.
-  const [outdated, setOutdated] = useState(spaces);
-  useEffect(() => {
-    const onLost = () => setOutdated(spaces);
-    socket?.on('disconnect', onLost);
-    return () => void socket?.off('disconnect', onLost);
-  }, [socket, spaces]);
-  const known = spaces === outdated ? [] : (spaces ?? []);
-  const isGone = (place: string) => !known.some(({ id }) => `${place}:`.startsWith(`${inSpaces}${id}:`));
-  const gone = usePlaces(() => (known.length > 0 ? placesBelow(inSpaces).filter(isGone) : []));
+  const [listed, setListed] = useState({ spaces, at: 0 });
+  if (listed.spaces !== spaces) setListed({ spaces, at: nextMoment() });
+  const isListed = (place: string) => spaces?.some(({ id }) => `${place}:`.startsWith(`${inSpaces}${id}:`));
+  // A later text may be in a new space of which another window has heard first.
+  const isOlder = (text: string) => entryOf(text)!.since < listed.at;
+  const isGone = (place: string) => !isListed(place) && textsAt(place).some(isOlder);
+  const gone = usePlaces(() => (spaces?.length ? placesBelow(inSpaces).filter(isGone) : []));
   useEffect(() => {
     for (const from of gone) rescueDraft(from, to);
   }, [gone, to]);
