@@ -266,7 +266,8 @@ it('the rest of a sentence from a removed space doesn’t go out with another te
   await page.getByText('The space that you were writing in was removed').waitFor();
   await page.keyboard.type(', and the rest');
   await page.keyboard.press('Enter');
-  await chats.general!(page);
+  await lookAtIssues(page);
+  await goTo(page, 'Teams');
   await write(page, ', whole');
   await page.keyboard.press('Enter');
   await expect.poll(heard).toEqual([...before, 'general: Half for general, whole'].sort());
