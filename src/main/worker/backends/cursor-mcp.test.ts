@@ -472,3 +472,21 @@ it('has Cursor ask beside the hooks that it is sure to accept, and gives all of 
     },
   });
 });
+
+it('leaves the check of another worker where it is, as that one mends the file too', async () => {
+  const { execPath } = process;
+  onTestFinished(() => {
+    process.execPath = execPath;
+  });
+  const gate = { url: 'http://127.0.0.1:1/gate', token: 'secret' };
+  const runs: Awaited<ReturnType<typeof mountCursorProjectMcp>>[] = [];
+  const texts: string[] = [];
+  for (const program of [execPath, '/opt/app', execPath]) {
+    process.execPath = program;
+    runs.push(await mountCursorProjectMcp({ cwd: project, runDir: root, gate }));
+    texts.push(readFileSync(join(project, '.cursor', 'hooks.json'), 'utf8'));
+  }
+  for (const { restore } of runs) await restore();
+  expect(texts[1]).toContain('/opt/app');
+  expect(texts[2]).toBe(texts[1]);
+});
