@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { agentToolsBin } from '../../../test/agent-tools';
 import { httpServer } from '../../../test/http-server';
 import type { PloveExtras } from '../../common/room-events';
-import { makeRepo } from '../../main/worker/testing/git-fixture';
+import { makeRepo, writeFiles } from '../../main/worker/testing/git-fixture';
 import { enter, NEW_AGENT } from '../testing/room';
 import { startToolWorld, type ToolWorld } from '../testing/tool-world';
 
@@ -141,5 +141,26 @@ describe.skipIf(!bin)('with the real tools', () => {
     await window.begin(id, '/greet');
     await vi.waitFor(() => expect(window.statuses[id]).toBe('idle'), SLOW);
     expect([readdirSync(started).sort(), window.approvals]).toEqual([all, []]);
+  });
+
+  test('Codex asks first, also once a project that the person trusts turns hooks off', async () => {
+    const { owner, orgId, home, model, computer } = world;
+    const repoPath = makeRepo(join(home.path, 'without hooks'), { 'README.md': 'One' });
+    const roomId = (await owner.call('POST', '/rooms', { name: 'Trusted', orgId, approvalMode: 'all' })).body.id;
+    const seat = { ...NEW_AGENT, backend: 'codex', machineId: computer.id, repoPath };
+    const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
+    const window = await enter(owner, roomId);
+    model.play('Hello.');
+    await window.begin(id, 'Hello');
+    await vi.waitFor(() => expect(window.statuses[id]).toBe('idle'), SLOW);
+
+    writeFiles(repoPath, { '.codex/config.toml': '[features]\nhooks = false\n' });
+    appendFileSync(join(home.path, '.codex/config.toml'), `\n[projects."${repoPath}"]\ntrust_level = "trusted"\n`);
+    model.play([{ shell: 'touch unasked' }]);
+    await window.begin(id, 'Work');
+    await vi.waitFor(() => expect(window.approvals).toMatchObject([{ detail: 'touch unasked' }]), SLOW);
+    expect(readdirSync(repoPath)).not.toContain('unasked');
+    window.socket.emit('tool-approval-decision', window.approvals[0]!.id, false, null);
+    await vi.waitFor(() => expect(window.statuses[id]).toBe('idle'), SLOW);
   });
 });

@@ -7,6 +7,9 @@ import type { InstalledTool } from '../tool-process';
 
 const TIMEOUT_MS = 60_000;
 
+/** The person's settings, or those of a project that they trust, may have turned all hooks off. */
+export const HOOKS_ON = 'features.hooks=true';
+
 /** What each version of each copy has answered for a hook. The check's command is the same for all runs. */
 const known = new Map<string, string>();
 
@@ -24,7 +27,7 @@ export async function codexHookTrust(tool: InstalledTool, hooks: string, env: No
 /** Codex knows a hook by a hash of its own making, which only its app server tells. */
 function askForTrust(tool: InstalledTool, hooks: string, env: NodeJS.ProcessEnv): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawnCli(tool.path, ['app-server', '-c', hooks], {
+    const child = spawnCli(tool.path, ['app-server', '-c', hooks, '-c', HOOKS_ON], {
       env: withSearchPath(env),
       stdio: ['pipe', 'pipe', 'ignore'],
     });

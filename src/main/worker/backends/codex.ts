@@ -15,7 +15,7 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
 import type { InstalledTool } from '../tool-process';
 import { CodexSession } from './codex-session';
-import { codexHookTrust } from './codex-trust';
+import { codexHookTrust, HOOKS_ON } from './codex-trust';
 import { codexGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
@@ -85,8 +85,10 @@ export class CodexBackend implements AgentBackend {
       if (table) args.push('-c', `${key}.env_http_headers={${table}}`);
     }
     const check = codexCheck(options);
-    // What is typed into a shell that is already open passes no hook, so there are no such shells.
-    if (check) args.push('-c', check, ...(trust ? ['-c', trust] : []), '-c', 'features.unified_exec_tty=false');
+    if (check) {
+      // What is typed into a shell that is already open passes no hook, so there are no such shells.
+      args.push('-c', check, ...(trust ? ['-c', trust] : []), '-c', HOOKS_ON, '-c', 'features.unified_exec_tty=false');
+    }
     if (sessionId) args.push('resume', sessionId);
     if (readsPrompt) return [...args, '-'];
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
