@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
 import { forgetEarlierTokens } from './earlier-tokens';
@@ -39,7 +39,14 @@ it('takes the file out of the settings of checkouts, of others once an agent’s
   // git would write whatever worked there again.
   const env = { ...process.env, ...githubSignInEnv(home.path, 'gho_3') };
   const input = 'protocol=https\nhost=github.com\nusername=me\npassword=own\n\n';
-  execFileSync('git', ['credential', 'approve'], { cwd: repos[1], env, input });
+  const approve = () => execFileSync('git', ['credential', 'approve'], { cwd: repos[1], env, input });
+  approve();
   expect(helpers()).toEqual(['!true', '!true']);
   expect(existsSync(file)).toBe(false);
+
+  // While one git holds the settings' lock, another one fails to write them.
+  const touched = () => statSync(join(repos[1]!, '.git')).mtimeMs;
+  const before = touched();
+  approve();
+  expect(touched()).toBe(before);
 });

@@ -17,11 +17,13 @@ export const TOKEN_FILE = '^store --file=.*plove.git-credentials';
 /**
  * Asks the person's own helpers first and tells them what became of their sign-in, but never of the token: git has each
  * helper that it knows keep whatever worked, so this is the only one. What goes by the name of a token is no person's:
- * earlier versions had git keep some. The copy of this one goes, and so does their file, before git writes into that.
+ * earlier versions had git keep some. The copy of this one goes, and so does their file, before git writes into that. The
+ * settings are read first, as a change locks them for everybody else.
  */
 const OWN_OR_TOKEN = `f() {
   words=$(cat); token=$(cat "$NUVRA_GITHUB_SIGN_IN" 2>/dev/null); unset GIT_CONFIG_PARAMETERS;
-  git config --local --unset-all credential.helper "${TOKEN_FILE}" 2>/dev/null;
+  earlier() { git config --local $1 credential.helper "${TOKEN_FILE}" >/dev/null 2>&1; };
+  earlier --get-all && earlier --unset-all;
   own() { printf "%s\\n\\n" "$words" | GIT_ASKPASS= GIT_TERMINAL_PROMPT=0 GCM_INTERACTIVE=never git credential $1 2>/dev/null; };
   [ $1 != get ] || words=$(own fill);
   case "$1 $words" in
