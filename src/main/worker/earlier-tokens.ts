@@ -1,18 +1,19 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getConfigDir } from './config-dir';
-import { currentSignInEnv, TOKEN_FILE, withGithubToken } from './git-credentials';
+import { TOKEN_FILE } from './git-credentials';
 import { execCli, ownEnv } from './process';
 
 // Earlier versions kept the last GitHub token in a file, and named that in the settings of their checkouts. There git put
 // the person's passwords too, and the token into the person's own store.
 
-/** Has git ask for the token: whoever answers with a copy of it forgets that. */
+/** Removes the token from the person's own store, if it is what that holds under this name. */
 async function forgetCopy(token: string): Promise<void> {
-  const input = 'protocol=https\nhost=github.com\nusername=x-access-token\n\n';
-  await withGithubToken(decodeURIComponent(token), () =>
-    execCli('git', ['credential', 'fill'], { input, env: { ...ownEnv(), ...currentSignInEnv() }, timeout: 10_000 }),
-  );
+  const env = { ...ownEnv(), GIT_ASKPASS: '', GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'never' };
+  const git = (command: string, input: string) =>
+    execCli('git', ['credential', command], { input, env, timeout: 10_000 });
+  const { stdout } = await git('fill', 'protocol=https\nhost=github.com\nusername=x-access-token\n\n');
+  if (stdout.split('\n').includes(`password=${decodeURIComponent(token)}`)) await git('reject', stdout);
 }
 
 /** Removes the file and the copy, and takes the file out of the settings of all checkouts in the folder. */

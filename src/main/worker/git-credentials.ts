@@ -16,20 +16,18 @@ export const TOKEN_FILE = '^store --file=.*plove.git-credentials';
 
 /**
  * Asks the person's own helpers first and tells them what became of their sign-in, but never of the token: git has each
- * helper that it knows keep whatever worked, so this is the only one. What goes by the name of a token is no person's:
- * earlier versions had git keep some. The copy of this one goes, and so does their file, before git writes into that. The
- * settings are read first, as a change locks them for everybody else.
+ * helper that it knows keep whatever worked, so this is the only one. What they hold under the name of a token may be
+ * another workspace's, which earlier versions had git keep: this one goes before it. Their file leaves the repository's
+ * settings before git writes into that. Those are read first, as a change locks them for everybody else.
  */
 const OWN_OR_TOKEN = `f() {
-  words=$(cat); token=$(cat "$NUVRA_GITHUB_SIGN_IN" 2>/dev/null); unset GIT_CONFIG_PARAMETERS;
+  words=$(cat); unset GIT_CONFIG_PARAMETERS;
   earlier() { git config --local $1 credential.helper "${TOKEN_FILE}" >/dev/null 2>&1; };
   earlier --get-all && earlier --unset-all;
   own() { printf "%s\\n\\n" "$words" | GIT_ASKPASS= GIT_TERMINAL_PROMPT=0 GCM_INTERACTIVE=never git credential $1 2>/dev/null; };
   [ $1 != get ] || words=$(own fill);
   case "$1 $words" in
-    "get " | get*=x-access-token*)
-      [ "\${words#*"$token"}" = "$words" ] || own reject;
-      printf "%s\\n" "\${token:-$words}";;
+    "get " | get*=x-access-token*) cat "$NUVRA_GITHUB_SIGN_IN" 2>/dev/null || printf "%s\\n" "$words";;
     get*) printf "%s\\n" "$words";;
     *=x-access-token*) ;;
     store*) own approve;;
