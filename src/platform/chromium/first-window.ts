@@ -15,7 +15,7 @@ export interface FirstWindow {
   id: string;
   /** Set once the browser has made it. */
   target: Target | null;
-  /** Its page is complete only once the host has taken the window. */
+  /** Its page is held back until the host has taken the window. */
   taken: Promise<ChromiumWindow>;
   take(window: ChromiumWindow): void;
 }

@@ -1,9 +1,7 @@
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { type IncomingMessage, request } from 'node:http';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type PageServer, servePages } from './page-server';
 
@@ -64,33 +62,6 @@ test('files say what they are, how long they stay right and what pages may load'
   const { headers: asset } = await get('/assets/index-DiwrgTda.css');
   expect(asset).toMatchObject({ 'content-type': 'text/css; charset=utf-8' });
   expect(asset['cache-control']).toContain('immutable');
-});
-
-test('a window’s page comes at once, but is complete only when the window is prepared', async () => {
-  let finish = () => {};
-  const prepared = new Promise<void>((done) => {
-    finish = done;
-  });
-  const waiting = await servePages({
-    pages: join(folder, 'pages'),
-    host: 'nuvra.localhost',
-    serverOrigin: 'http://10.0.0.5:4774',
-    whenPrepared: (id) => (id === 'w1' ? prepared : undefined),
-  });
-  const asked = request({
-    port: waiting.port,
-    host: '127.0.0.1',
-    path: '/?window=w1',
-    headers: { host: 'nuvra.localhost' },
-  });
-  const [response] = (await once(asked.end(), 'response')) as [IncomingMessage];
-  const [body] = await once(response, 'data');
-  expect(String(body)).toBe('index');
-  await setImmediate();
-  expect(response.complete).toBe(false);
-  finish();
-  await once(response, 'end');
-  waiting.close();
 });
 
 test('requests under another name and broken ones are refused', async () => {

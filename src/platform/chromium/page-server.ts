@@ -71,13 +71,13 @@ export async function servePages(options: {
   host: string;
   serverOrigin: string | Promise<string>;
   webOrigin?: Promise<string>;
-  /** A window's first request names the window. Its page is complete, and its modules run, once this is done. */
+  /** A window's first request names the window; it is answered once this is done. */
   whenPrepared?(windowId: string): Promise<void> | undefined;
 }) {
   const folder = resolve(options.pages);
   const index = join(folder, 'index.html');
 
-  async function answer(path: string, response: ServerResponse, prepared?: Promise<void>): Promise<void> {
+  async function answer(path: string, response: ServerResponse): Promise<void> {
     let file = pageFile(folder, path);
     let body = await readFile(file).catch(() => null);
     if (!body && file !== index) {
@@ -92,15 +92,14 @@ export async function servePages(options: {
     const policy = isDiagramFrame ? DIAGRAM_POLICY : contentPolicy(await options.serverOrigin, await options.webOrigin);
     response.writeHead(200, {
       'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'Content-Length': body.length,
       'Cache-Control': HASHED.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
       'Content-Security-Policy': policy,
       'X-Content-Type-Options': 'nosniff',
       // The frame that draws diagrams has no origin. Nobody else gets here, as the host's name shows.
       ...(ASSET.test(file) && { 'Access-Control-Allow-Origin': '*' }),
     });
-    response.write(body);
-    await prepared;
-    response.end();
+    response.end(body);
   }
 
   const server = createServer((request, response) => {
@@ -127,7 +126,7 @@ export async function servePages(options: {
       return;
     }
     const prepared = windowId === null ? undefined : options.whenPrepared?.(windowId);
-    void answer(path, response, prepared);
+    void Promise.resolve(prepared).then(() => answer(path, response));
   });
   await new Promise<void>((done, fail) => {
     server.once('error', fail);

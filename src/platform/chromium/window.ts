@@ -93,8 +93,8 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   /**
-   * Comes true once the bridge is in place. The end of the window's page is held back until then, and with it the page's
-   * script: the browser may otherwise run it while it still takes in what it was sent.
+   * Comes true once the bridge is in place. The window's page is held back until then: the browser may otherwise start
+   * it while it still takes in what it was sent.
    */
   whenPrepared(): Promise<void> {
     return this.prepared.done;

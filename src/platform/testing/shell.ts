@@ -11,7 +11,7 @@ import type { ShellOptions, WindowOptions } from '../shell';
 
 /** The very first script of each page: it uses the bridge at once. */
 const FIRST_SCRIPT = 'ploveDesktop.reportActivePath(ploveDesktop.launch.initialPath);';
-const INDEX = `<!doctype html><html><head><title>Nuvra</title><script type="module" src="/first.js"></script></head>
+const INDEX = `<!doctype html><html><head><title>Nuvra</title><script src="/first.js"></script></head>
 <body><main></main></body></html>`;
 
 export interface Bench {
