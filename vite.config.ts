@@ -4,7 +4,6 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin, type Rolldown, transformWithOxc } from 'vite';
 import { DIAGRAM_FRAME, DOC_DIAGRAMS } from './src/common/diagram-frame';
-import { asciiOnly } from './vite.ascii-only';
 
 /** The drawing board fetches its fonts from us, never from elsewhere; its 13 MB of Chinese glyphs stay out. */
 const drawingFonts: Plugin = {
@@ -20,6 +19,24 @@ const drawingFonts: Plugin = {
       recursive: true,
       filter: (file) => !file.includes('Xiaolai'),
     });
+  },
+};
+
+/** Raw templates are passed over, since they would hold the escape itself. */
+const OTHER_SIGNS = /String\.raw`(?:[^`\\]|\\.)*`|[^\0-\x7f]/gs;
+const escaped = (part: string) => (part.length > 1 ? part : `\\u${part.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
+/**
+ * One other sign anywhere makes a whole file slower to read, and twice as large in memory. The bundler itself leaves them
+ * in templates.
+ */
+const asciiOnly: Plugin = {
+  name: 'ascii-only',
+  apply: 'build',
+  generateBundle(_, bundle) {
+    for (const file of Object.values(bundle)) {
+      if (file.type === 'chunk') file.code = file.code.replace(OTHER_SIGNS, escaped);
+    }
   },
 };
 
