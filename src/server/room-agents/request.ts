@@ -2,10 +2,10 @@ import type { Database } from '../core/database';
 import { receiptOfRun } from '../memory/receipt';
 import { runBefore } from '../runs/conversation';
 import { messageRow } from '../runs/messages';
+import { isAsWritten } from '../runs/request';
 import { type RunRow, runById } from '../runs/run';
 import { hasAsked } from './ask-questions';
 import { detailsOf } from './prompt';
-import { isAsWritten } from './unheard';
 
 const ASSENT =
   /^(?:(?:yes|yep|yeah|ok|okay|sure|please|thanks|go|ahead|on|do|it|that|continue|proceed|try|again|sounds|looks|good)\b[\s,.!]*){1,8}$/i;

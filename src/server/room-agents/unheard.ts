@@ -1,9 +1,8 @@
-import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
 import { type SeatRow, updateSeat } from '../rooms/seat';
 import { hasRead, untell } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
-import { messageIn } from '../runs/messages';
+import { isAsWritten } from '../runs/request';
 import { type RunRow, runById } from '../runs/run';
 import { isToolCommand } from './commands';
 
@@ -24,12 +23,6 @@ const hasAnswered = (db: Database, runId: string): boolean =>
        AND (call_id IS NOT NULL OR (body ->> '$.role' = 'assistant' AND body ->> '$.status' <> 'error')) LIMIT 1`,
     )
     .get(runId) !== undefined;
-
-/** Whether the prompt is what somebody wrote. For a merge, or a command, this server writes one of its own. */
-export function isAsWritten(db: Database, { room_id, prompt, details }: RunRow): boolean {
-  const written = messageIn(db, room_id, JSON.parse(details ?? '{}').messageId ?? '')?.message.content;
-  return written !== undefined && (written === prompt || withoutEscapes(written) === prompt);
-}
 
 /** The order of a merge or a command is given anew if it is still wanted. */
 const isAskedOnce = (db: Database, run: RunRow): boolean =>
