@@ -585,6 +585,19 @@ test.each([
   },
 );
 
+test('several issues that a run left are found from whichever workspace one is in', async () => {
+  const { owner, orgId } = world;
+  const repoUrl = github.createRepository('team/several', { a: '' });
+  await owner.call('POST', '/workspace/github', { orgId, token: github.issueToken('team') });
+  const runId = await world.run(await world.create({ mode: 'approval', name: 'Several' }));
+  const agent = await world.agentOf(runId);
+  for (const title of ['One', 'Two']) await agent.call('plove_spawn_issue', { title, description: '', repoUrl });
+  agent.end();
+  await world.until(runId, 'completed');
+  const notice = (await world.notices(owner)).find(({ title }) => title === 'Several left 2 issues for you to start');
+  expect(notice?.href).toBe(`/issues?org=${orgId}`);
+});
+
 test('issues of runs that act as another wait for both, bring the words along that were heard, and are told while open', async () => {
   const { owner, admin, orgId, server } = world;
   const repoUrl = github.createRepository('team/code', { a: '' });
