@@ -117,9 +117,9 @@ function endAttempt(
   const { id, title, question } = issue;
   const people = [issue.creator_id, job.person_id];
   const words = issue.reply_md ?? reply;
-  // They are only about this attempt, so they stand below the writeup.
-  const isNews = prUrl && hasChanges && words;
   const written = issue.writeup_md;
+  // They are only about this attempt, so they stand below the writeup. A failed delivery may have left them there.
+  const isNews = prUrl && hasChanges && words && !written?.endsWith(words);
   const writeup = (isNews && written ? `${written}\n\n${words}` : written) || words;
   const end = (
     changes: Partial<IssueRow> & Pick<IssueRow, 'status'>,

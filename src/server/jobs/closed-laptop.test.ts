@@ -104,9 +104,9 @@ test.each([
   await back();
   expect(world.branchesOf(repository)).toEqual(['main']);
   await world.act(issue, 'retry', { pickupDelayMs: 0 });
-  const { branch, attempt } = await world.until(issue, 'in_review');
+  const { branch, attempt, writeupMd } = await world.until(issue, 'in_review');
   expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
-  expect([runs(), attempt]).toEqual([1, 1]);
+  expect([runs(), attempt, writeupMd]).toEqual([1, 1, 'Done.']);
 });
 
 test('choosing another agent for a while costs no run of work that only has to be delivered', async () => {
