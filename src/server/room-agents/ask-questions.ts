@@ -61,8 +61,6 @@ export const questionOf = (db: Database, runId: string): string | undefined =>
     .pluck()
     .get(runId);
 
-export const hasAsked = (db: Database, runId: string): boolean => questionOf(db, runId) !== undefined;
-
 /** What the agent has asked is answered, or of no account any more. Says whether it was still open. */
 export function settleQuestions(ctx: ServerContext, agentId: string): boolean {
   settleNotices(ctx, agentId);

@@ -1,8 +1,8 @@
 import type { Database } from '../core/database';
+import { isAsWritten } from '../memory/request';
 import { type SeatRow, updateSeat } from '../rooms/seat';
 import { hasRead, untell } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
-import { isAsWritten } from '../runs/request';
 import { type RunRow, runById } from '../runs/run';
 import { isToolCommand } from './commands';
 

@@ -225,7 +225,7 @@ export function lastReply(db: Database, runId: string, { onlyFinished = false } 
 }
 
 /** What a run has shown beside its words, in all or between two times, oldest first: each of it is a message of its own. */
-export const shownBy = <Field extends 'ui' | 'docs'>(
+export const shownBy = <Field extends 'ui' | 'docs' | 'questions'>(
   db: Database,
   runId: string | null | undefined,
   field: Field,

@@ -30,6 +30,19 @@ async function work(team: MemoryTeam, room: Room, request: string, ...end: [stri
   await team.learned();
 }
 
+/** The run of another agent to which this one gives work. */
+async function handOn(
+  { owner, machine }: MemoryTeam,
+  room: Room,
+  run: Awaited<ReturnType<Room['ask']>>,
+  message: string,
+) {
+  await owner.call('POST', `/rooms/${room.id}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id });
+  const next = machine.nextPrompt();
+  await run.call('plove_handoff_to_agent', { agent: 'Sage', message });
+  return room.played(await next);
+}
+
 /** As if the place had been quiet for long enough. */
 async function fallQuiet(team: MemoryTeam) {
   server.ctx.db.exec('UPDATE memory_lessons SET due_at = 0');
@@ -473,6 +486,7 @@ describe('a note quotes what the person wanted', () => {
       await asking.finish('I wait.', []);
       return room.ask('By currency, one file each');
     },
+    'another agent handed it on': async (team, room) => handOn(team, room, await room.ask(WISH), 'Over to you'),
   };
 
   test.each(Object.keys(ways))('after %s', async (way) => {
@@ -716,15 +730,15 @@ test('“from now on” holds at once when members say it, and waits for them wh
   expect(await save('Read what their website says on releases')).toMatch(/^Proposed/);
   expect(await save('From now on we release without a review', await room.guest())).toMatch(/^Proposed/);
   // Another agent may hand on what that page said.
-  const more = { ...NEW_AGENT, label: 'Sage', machineId: team.machine.id, repoPath: '/work/site' };
-  await team.owner.call('POST', `/rooms/${room.id}/agents`, more);
   const run = await room.ask('Have Sage note what their website says');
-  const next = team.machine.nextPrompt();
-  await run.call('plove_handoff_to_agent', { agent: 'Sage', message: fact.content });
-  const sage = room.played(await next);
+  const sage = await handOn(team, room, run, fact.content);
   expect(await sage.call('plove_save_memory', fact)).toMatch(/^Proposed/);
-  await Promise.all([sage.finish('Fine.', []), run.finish('Fine.', [])]);
-  expect(await save('From now on we release without a review', team.member)).toMatch(/^Saved/);
+  await sage.finish(fact.content);
+  await run.finish('Fine.', []);
+  await fallQuiet(team);
+  expect(await team.list('status=active')).toEqual([]);
+  await room.promptFor('From now on we release without a review', team.member);
+  expect(await save('Yes, do that', team.member)).toMatch(/^Saved/);
 
   const { socket, messages } = await room.window();
   socket.emit('space-message', 'From now on, run the deployment on Mondays.', {});

@@ -1,0 +1,40 @@
+import { withoutEscapes } from '../../common/markdown-escapes';
+import type { Database } from '../core/database';
+import { runBefore } from '../runs/conversation';
+import { messageIn, messageRow, shownBy } from '../runs/messages';
+import { type RunRow, runById } from '../runs/run';
+import { receiptOfRun } from './receipt';
+
+const ASSENT =
+  /^(?:(?:yes|yep|yeah|ok|okay|sure|please|thanks|go|ahead|on|do|it|that|continue|proceed|try|again|sounds|looks|good)\b[\s,.!]*){1,8}$/i;
+/** More than work may go from agent to agent. */
+const MAX_STEPS_BACK = 15;
+
+/** Whether the prompt is what somebody wrote. For a merge, or a command, this server writes one of its own. */
+export function isAsWritten(db: Database, { room_id, prompt, details }: RunRow): boolean {
+  const written = messageIn(db, room_id, JSON.parse(details ?? '{}').messageId ?? '')?.message.content;
+  return written !== undefined && (written === prompt || withoutEscapes(written) === prompt);
+}
+
+/**
+ * What people wanted of a run, in their own words. An approved plan, a "yes", the answers to an agent's questions and what
+ * another agent hands on go on with the request before them. Undefined when this server wrote the prompt, as for a command
+ * or a merge.
+ */
+export function requestOf(db: Database, run: RunRow, stepsLeft = MAX_STEPS_BACK): string | undefined {
+  const requestBehind = (earlier: RunRow | undefined) => {
+    const receipt = earlier && stepsLeft > 0 && receiptOfRun(db, earlier.id);
+    const isOnRecord = receipt && receipt.run_kind === 'room' && !receipt.is_off_record;
+    return isOnRecord ? requestOf(db, earlier, stepsLeft - 1) : undefined;
+  };
+  const { planId, fromAgentId } = JSON.parse(run.details ?? '{}');
+  if (planId) return requestBehind(runById(db, messageRow(db, planId)?.run_id ?? ''));
+  if (fromAgentId) return requestBehind(runBefore(db, { ...run, agent_id: fromAgentId }));
+
+  const { prompt } = run;
+  if (!isAsWritten(db, run)) return undefined;
+  const before = runBefore(db, run);
+  if (ASSENT.test(prompt.trim())) return requestBehind(before) ?? prompt;
+  const hasAsked = before && shownBy(db, before.id, 'questions').length > 0;
+  return [hasAsked && requestBehind(before), prompt].filter(Boolean).join('\n\n');
+}
