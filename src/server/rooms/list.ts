@@ -7,13 +7,13 @@ import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { type ListPart, listParts } from './list-cache';
 import { listItems } from './list-items';
 
-const IN_WORKSPACE = `SELECT r.id, m.role IS 'owner' OR @isManager, r.active_at FROM rooms r
-  LEFT JOIN room_members m ON m.room_id = r.id AND m.person_id = @person
+const IN_WORKSPACE = `SELECT r.id, r.active_at FROM rooms r
   WHERE r.org_id = @org AND r.status IN (SELECT value FROM json_each(@statuses))
-    AND (m.role IS NOT NULL OR (r.visibility = 'team' AND NOT EXISTS
-      (SELECT 1 FROM room_removals x WHERE x.room_id = r.id AND x.person_id = @person)))`;
+    AND ((r.visibility = 'team' AND NOT EXISTS
+        (SELECT 1 FROM room_removals x WHERE x.room_id = r.id AND x.person_id = @person))
+      OR r.id IN (SELECT room_id FROM room_members WHERE person_id = @person))`;
 
-const AS_GUEST = `SELECT r.id, m.role IS 'owner', r.active_at FROM room_members m JOIN rooms r ON r.id = m.room_id
+const AS_GUEST = `SELECT r.id, r.active_at FROM room_members m JOIN rooms r ON r.id = m.room_id
   WHERE m.person_id = @person AND r.status IN (SELECT value FROM json_each(@statuses))
     AND NOT EXISTS (SELECT 1 FROM members w WHERE w.org_id = r.org_id AND w.person_id = @person)`;
 
@@ -35,20 +35,29 @@ interface Wanted {
   withArchived: boolean;
 }
 
-/** The sessions that the person may open, latest activity first. */
+/** The sessions that the person may open, latest activity first, and which of them they may manage. */
 function openTo({ db }: ServerContext, person: { id: string }, { orgId, withArchived }: Wanted) {
   const workspace = workspaceOf(db, person, orgId);
-  return db
-    .prepare<unknown[], [id: string, canManage: 0 | 1]>(
-      `${IN_WORKSPACE} ${workspace.isPersonal ? `UNION ALL ${AS_GUEST}` : ''} ORDER BY 3 DESC, 1`,
+  // Of thousands of rows, a second column to read would cost more than finding them.
+  const ids = db
+    .prepare<unknown[], string>(
+      `${IN_WORKSPACE} ${workspace.isPersonal ? `UNION ALL ${AS_GUEST}` : ''} ORDER BY 2 DESC, 1`,
     )
-    .raw()
+    .pluck()
     .all({
       person: person.id,
       org: workspace.id,
-      isManager: +isManager(workspace),
       statuses: JSON.stringify(['active', 'stopped', ...(withArchived ? ['archived'] : [])]),
     });
+  // One's personal workspace also lists sessions of other people.
+  const managesAll = isManager(workspace) && !workspace.isPersonal;
+  const hosted = new Set(
+    db
+      .prepare<[string], string>("SELECT room_id FROM room_members WHERE person_id = ? AND role = 'owner'")
+      .pluck()
+      .all(person.id),
+  );
+  return { ids, canManage: (id: string) => (managesAll || hosted.has(id) ? 1 : 0) };
 }
 
 /** Of thousands, as after a start, each step leaves the others their turn. */
@@ -66,22 +75,16 @@ export async function roomList(
   const parts = listParts(ctx);
   for (;;) {
     // Asked anew after each step: the person may have lost a right meanwhile.
-    const rooms = openTo(ctx, person, wanted);
-    const missing = rooms.filter(([id]) => !parts.has(id));
+    const { ids, canManage } = openTo(ctx, person, wanted);
+    const missing = ids.filter((id) => !parts.has(id));
     const next = missing.slice(0, READ_AT_ONCE);
-    const items =
-      next.length > 0
-        ? listItems(
-            ctx,
-            next.map(([id]) => id),
-          )
-        : [];
+    const items = next.length > 0 ? listItems(ctx, next) : [];
     for (const item of items) parts.set(item.id, partOf(item));
     if (missing.length === next.length) {
-      const listed = rooms.map(([id, canManage]) => parts.get(id)!(canManage));
+      const listed = ids.map((id) => parts.get(id)!(canManage(id)));
       return new TaggedList(digestOf(listed.map(({ version }) => version).join()), () => listed);
     }
-    for (const [id, canManage] of next) parts.get(id)!(canManage);
+    for (const id of next) parts.get(id)!(canManage(id));
     await nextTurn();
   }
 }

@@ -54,6 +54,11 @@ test('a team’s room is open to the team, and to others by invite', async () =>
   const listed = async (person: TestPerson, orgId: string) =>
     (await person.call<RoomListItem[]>('GET', `/rooms?orgId=${orgId}`)).body.map(({ id }) => id);
   expect(await listed(guest, 'personal')).toEqual([roomId]);
+  const own = (await guest.call('POST', '/rooms', { name: 'Own' })).body.id;
+  expect((await guest.call('GET', '/rooms')).body).toMatchObject([
+    { id: own, myCanManage: true },
+    { id: roomId, myCanManage: false },
+  ]);
   expect(await listed(editor, team)).toContain(roomId);
   expect(await listed(editor, 'personal')).toEqual([]);
   // Who is there stands first, and sees themselves there at once.
