@@ -3,6 +3,7 @@ import type { Database } from '../core/database';
 import { runBefore } from '../runs/conversation';
 import { messageIn, messageRow, shownBy } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
+import { roleIn } from '../workspaces/workspace-of';
 import { receiptOfRun } from './receipt';
 
 const ASSENT =
@@ -34,7 +35,11 @@ export function requestOf(db: Database, run: RunRow, stepsLeft = MAX_STEPS_BACK)
   const { prompt } = run;
   if (!isAsWritten(db, run)) return undefined;
   const before = runBefore(db, run);
-  if (ASSENT.test(prompt.trim())) return requestBehind(before) ?? prompt;
+  if (ASSENT.test(prompt.trim())) {
+    // A member's "thanks" doesn't make a guest's words theirs.
+    const isTheirs = before?.person_id === run.person_id || roleIn(db, run.org_id, before?.person_id ?? '');
+    return (isTheirs && requestBehind(before)) || prompt;
+  }
   const hasAsked = before && shownBy(db, before.id, 'questions').length > 0;
   return [hasAsked && requestBehind(before), prompt].filter(Boolean).join('\n\n');
 }

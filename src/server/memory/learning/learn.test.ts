@@ -729,6 +729,7 @@ test('“from now on” holds at once when members say it, and waits for them wh
   };
   expect(await save('Read what their website says on releases')).toMatch(/^Proposed/);
   expect(await save('From now on we release without a review', await room.guest())).toMatch(/^Proposed/);
+  expect(await save('Thanks')).toMatch(/^Proposed/);
   // Another agent may hand on what that page said.
   const run = await room.ask('Have Sage note what their website says');
   const sage = await handOn(team, room, run, fact.content);
