@@ -79,7 +79,7 @@ export function notifyOfAbandoned(ctx: ServerContext, orgId: string, personId: s
     title: isOne ? `Stopped: ${first.title}` : `${issues.length} issues have stopped`,
     body: `${name} had started ${isOne ? 'it' : nameSome(titles)} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,
     roomName: 'Issues',
-    href: isOne ? `/issues/${first.id}` : '/issues',
+    href: isOne ? `/issues/${first.id}` : `/issues?org=${encodeURIComponent(orgId)}`,
     orgId,
     ...(isOne && { subjectId: first.id }),
   });

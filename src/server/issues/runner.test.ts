@@ -560,4 +560,5 @@ test('what somebody had started when they leave ends, and somebody who is left h
     expect.stringMatching(/^2 issues have stopped: Member had started “Their first”, “Their second” and is no longer/),
     expect.stringMatching(/^Failed: The owner’s: .*no longer a member/),
   ]);
+  expect(items.map(({ href }: { href: string }) => href)).toContain(`/issues?org=${orgId}`);
 });
