@@ -35,7 +35,8 @@ export function DecisionList({ place, waiting, decided = [], children }: Props) 
     former.current = { place, waiting, decided };
     if (before.place !== place) return settle();
     if (String(before.waiting) === String(waiting)) return;
-    const gone = before.waiting.filter((id) => !waiting.includes(id));
+    const left = new Set(waiting);
+    const gone = before.waiting.filter((id) => !left.has(id));
     // What was decided may go in the moment in which it counts as such no more.
     const isOwn = gone.length > 0 && gone.every((id) => decided.includes(id) || before.decided.includes(id));
     if (hasMoved || !(isOwn || before.waiting.length === 0)) move();
