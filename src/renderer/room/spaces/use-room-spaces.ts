@@ -22,7 +22,8 @@ function useRescuedDrafts(roomId: string, spaces: readonly Space[] | null): void
   const to = draftKey(userId, roomId, spaceChannel(GENERAL_SPACE_ID));
   const [listed, setListed] = useState({ spaces, at: 0 });
   if (listed.spaces !== spaces) setListed({ spaces, at: nextMoment() });
-  const isListed = (place: string) => spaces?.some(({ id }) => `${place}:`.startsWith(`${inSpaces}${id}:`));
+  const ids = new Set(spaces?.map(({ id }) => id));
+  const isListed = (place: string) => ids.has(place.slice(inSpaces.length).split(':', 1)[0]!);
   // A later text may be in a new space of which another window has heard first.
   const isOlder = (text: string) => entryOf(text)!.since < listed.at;
   const isGone = (place: string) => !isListed(place) && textsAt(place).some(isOlder);
