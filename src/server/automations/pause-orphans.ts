@@ -2,7 +2,7 @@ import { isOpenDraft } from '../../common/automations';
 import { nameSome } from '../../common/names';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
-import { notify } from '../notices/notify';
+import { listIn, notify } from '../notices/notify';
 import { isManager, membersOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
 import { type AutomationRow, automationsIn, placeOf, rulesPath, updateAutomation } from './automation';
@@ -55,7 +55,7 @@ export function notifyOfUnsent(ctx: ServerContext, orgId: string, leaverId: stri
       kind: 'review',
       title: `${leaver} left ${seen.length === 1 ? 'a draft that was' : `${seen.length} drafts that were`} never sent`,
       body: `What it says can still be copied, in ${nameSome(from.map(({ name }) => `“${name}”`))}.`,
-      href: from.length === 1 ? placeOf(from[0]!, { tab: 'drafts' }) : '/automations',
+      href: from.length === 1 ? placeOf(from[0]!, { tab: 'drafts' }) : listIn(orgId, '/automations'),
       orgId,
     });
   }
@@ -76,6 +76,6 @@ export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: 
     addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
   }
   const [rules, others] = [1, 0].map((kind) => paused.filter((each) => each.notification_only === kind));
-  notifyOfPaused(ctx, orgId, personId, others!, { what: 'automations', href: '/automations' });
+  notifyOfPaused(ctx, orgId, personId, others!, { what: 'automations', href: listIn(orgId, '/automations') });
   notifyOfPaused(ctx, orgId, personId, rules!, { what: 'alert rules', href: rulesPath(orgId) });
 }

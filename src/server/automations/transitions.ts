@@ -11,7 +11,7 @@ import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
 import type { NewNotice } from '../notices/notice';
-import { notify, settleNotices } from '../notices/notify';
+import { listIn, notify, settleNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
@@ -189,7 +189,7 @@ export function endAutomationRun(ctx: ServerContext, id: string, ending: RunEndi
         tab: 'drafts',
         ...(others.length === 0
           ? { href: `/issues/${issue.id}`, subjectId: issue.id }
-          : { href: `/issues?org=${encodeURIComponent(run.org_id)}` }),
+          : { href: listIn(run.org_id, '/issues') }),
       }));
     }
   });

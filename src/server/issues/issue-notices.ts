@@ -4,7 +4,7 @@ import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { OpenedPull } from '../github/opened-pulls';
 import type { NewNotice } from '../notices/notice';
-import { notify } from '../notices/notify';
+import { listIn, notify } from '../notices/notify';
 import { roomAccess, roomById } from '../rooms/room';
 import { managersOf, roleIn } from '../workspaces/workspace-of';
 import { type IssueRow, issueById } from './issue';
@@ -79,7 +79,7 @@ export function notifyOfAbandoned(ctx: ServerContext, orgId: string, personId: s
     title: isOne ? `Stopped: ${first.title}` : `${issues.length} issues have stopped`,
     body: `${name} had started ${isOne ? 'it' : nameSome(titles)} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,
     roomName: 'Issues',
-    href: isOne ? `/issues/${first.id}` : `/issues?org=${encodeURIComponent(orgId)}`,
+    href: isOne ? `/issues/${first.id}` : listIn(orgId, '/issues'),
     orgId,
     ...(isOne && { subjectId: first.id }),
   });

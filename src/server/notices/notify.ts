@@ -12,6 +12,9 @@ import {
 /** The socket room of the connections that hear a person's notices. */
 export const noticesRoom = (personId: string) => `notices:${personId}`;
 
+/** The address of a list as the notice means it: whoever opens it may be in another workspace. */
+export const listIn = (orgId: string, path: string) => `${path}?${new URLSearchParams({ org: orgId })}`;
+
 /** Tells people something. It is in their inbox before it is pushed, since the app reads its lists again at the push. */
 export function notify(ctx: ServerContext, personIds: Iterable<string>, notice: NewNotice): void {
   transaction(ctx, () => {
