@@ -71,6 +71,8 @@ it('takes a new person from their first session to two agents side by side, and 
   await page.getByRole('region', { name: 'Patch' }).getByText('denied by Owner').waitFor();
 
   // On a train, without the server, yesterday's session can still be found and read.
+  await showSessions(page);
+  await page.getByRole('link', { name: 'Greetings' }).waitFor();
   await app.stopServer();
   await app.restart();
   page = await app.page();
