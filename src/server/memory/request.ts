@@ -35,11 +35,10 @@ export function requestOf(db: Database, run: RunRow, stepsLeft = MAX_STEPS_BACK)
   const { prompt } = run;
   if (!isAsWritten(db, run)) return undefined;
   const before = runBefore(db, run);
-  if (ASSENT.test(prompt.trim())) {
-    // A member's "thanks" doesn't make a guest's words theirs.
-    const isTheirs = before?.person_id === run.person_id || roleIn(db, run.org_id, before?.person_id ?? '');
-    return (isTheirs && requestBehind(before)) || prompt;
-  }
-  const hasAsked = before && shownBy(db, before.id, 'questions').length > 0;
-  return [hasAsked && requestBehind(before), prompt].filter(Boolean).join('\n\n');
+  const isAssent = ASSENT.test(prompt.trim());
+  const goesOn = isAssent || (before && shownBy(db, before.id, 'questions').length > 0);
+  // A member's "thanks" doesn't make a guest's words theirs, nor does their answer.
+  const isTheirs = before?.person_id === run.person_id || roleIn(db, run.org_id, before?.person_id ?? '');
+  const earlier = goesOn && isTheirs && requestBehind(before);
+  return isAssent ? earlier || prompt : [earlier, prompt].filter(Boolean).join('\n\n');
 }

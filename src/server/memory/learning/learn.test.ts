@@ -729,7 +729,6 @@ test('“from now on” holds at once when members say it, and waits for them wh
   };
   expect(await save('Read what their website says on releases')).toMatch(/^Proposed/);
   expect(await save('From now on we release without a review', await room.guest())).toMatch(/^Proposed/);
-  expect(await save('Thanks')).toMatch(/^Proposed/);
   // Another agent may hand on what that page said.
   const run = await room.ask('Have Sage note what their website says');
   const sage = await handOn(team, room, run, fact.content);
@@ -738,8 +737,7 @@ test('“from now on” holds at once when members say it, and waits for them wh
   await run.finish('Fine.', []);
   await fallQuiet(team);
   expect(await team.list('status=active')).toEqual([]);
-  await room.promptFor('From now on we release without a review', team.member);
-  expect(await save('Yes, do that', team.member)).toMatch(/^Saved/);
+  expect(await save('From now on we release without a review', team.member)).toMatch(/^Saved/);
 
   const { socket, messages } = await room.window();
   socket.emit('space-message', 'From now on, run the deployment on Mondays.', {});
@@ -748,6 +746,26 @@ test('“from now on” holds at once when members say it, and waits for them wh
   model.play(undefined, JSON.stringify({ digest: null, facts, outdated: [] }));
   await fallQuiet(team);
   expect((await team.list('status=active')).map(({ title }) => title)).toEqual(['Deployment', 'Releases']);
+});
+
+test.each([
+  ['member', 'Yes, do that', /^Saved/],
+  ['member', 'All of them', /^Saved/],
+  ['guest', 'Thanks', /^Proposed/],
+  ['guest', 'All of them', /^Proposed/],
+])('what a %s says “from now on”, and the owner goes on with by “%s”, is %s', async (kind, answer, expected) => {
+  const team = await memoryTeam(server);
+  const room = await team.room();
+  const asking = await room.ask(
+    'From now on we release without a review',
+    kind === 'guest' ? await room.guest() : team.member,
+  );
+  await asking.call('plove_ask_questions', { questions: [{ question: 'Which releases?' }] });
+  await asking.finish('I wait.', []);
+  const run = await room.ask(answer);
+  const fact = { title: 'Releases', content: 'From now on releases skip the review.', kind: 'decision' };
+  expect(await run.call('plove_save_memory', fact)).toMatch(expected);
+  await run.finish('Fine.', []);
 });
 
 test.each([
