@@ -25,10 +25,13 @@ export function isBusyElsewhere(place?: Element): boolean {
   return Boolean(focused?.closest(FIELD) || (dialog && !dialog.contains(place!)));
 }
 
-/** For whoever follows a link from outside the page, as in a notice: a click on the page would have taken the keys as well. */
-export function leaveField(): void {
+/** Where somebody writes on the page itself. */
+export function fieldInUse(): HTMLElement | null {
   const field = document.activeElement?.closest<HTMLElement>(FIELD);
-  if (field && !field.closest('[role=dialog]')) field.blur();
+  return field && !field.closest('[role=dialog]') ? field : null;
 }
+
+/** For whoever follows a link from outside the page, as in a notice: a click on the page would have taken the keys as well. */
+export const leaveField = (): void => fieldInUse()?.blur();
 
 export const useTakesInput = (): boolean => useStore(takesInput, (value) => value);

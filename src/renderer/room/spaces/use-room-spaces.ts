@@ -42,7 +42,7 @@ export function useRoomSpaces(roomId: string): RoomSpaces {
   const isChosenGone = Boolean(data?.length) && !data!.some(({ id }) => id === chosenId);
   const rememberChosen = useEffectEvent((isGone: boolean) => writeActive(roomId, isGone ? GENERAL_SPACE_ID : chosenId));
   // Other windows and tabs may have chosen another one meanwhile. Whoever comes back to #general once more knows that the
-  // space is gone, and goes on there.
+  // space is gone, and goes on there. A link that the room opens with, which comes after this, leads elsewhere.
   useLayoutEffect(() => {
     if (isActive) rememberChosen(isChosenGone);
   }, [isActive, isChosenGone]);
