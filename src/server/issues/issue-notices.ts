@@ -1,11 +1,14 @@
 import { nameSome } from '../../common/names';
 import { notificationPreview } from '../../common/notification-preview';
+import { messageHref } from '../../common/room-link';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { OpenedPull } from '../github/opened-pulls';
 import type { NewNotice } from '../notices/notice';
 import { listIn, notify } from '../notices/notify';
 import { roomAccess, roomById } from '../rooms/room';
+import { lastReply } from '../runs/messages';
+import type { RunRow } from '../runs/run';
 import { managersOf, roleIn } from '../workspaces/workspace-of';
 import { type IssueRow, issueById } from './issue';
 
@@ -39,19 +42,22 @@ export function notifyOfRevert(
   const { db } = ctx;
   const isOpenTo = (person: string) =>
     origin === 'room' ? roomAccess(db, { id: person }, id) : roleIn(db, orgId, person);
-  const ofRuns = db
-    .prepare<string[], string>('SELECT DISTINCT person_id FROM runs WHERE room_id = ? AND pull_url = ?')
-    .pluck()
+  const runs = db
+    .prepare<string[], Pick<RunRow, 'id' | 'person_id'>>(
+      'SELECT id, person_id FROM runs WHERE room_id = ? AND pull_url = ? ORDER BY started_at DESC',
+    )
     .all(id, url);
-  const concerned = [person_id, issueById(db, id)?.creator_id, ...ofRuns];
-  const people = concerned.flatMap((each) => (each && isOpenTo(each) ? each : []));
+  const concerned = new Set([person_id, issueById(db, id)?.creator_id, ...runs.map((run) => run.person_id)]);
+  const people = [...concerned].flatMap((each) => (each && isOpenTo(each) ? each : []));
   const isGone = state === 'reverted';
+  const said = runs[0] && lastReply(db, runs[0].id);
+  const roomPath = said ? messageHref(id, said.id) : `/room/${id}`;
   notify(ctx, people, {
     kind: isGone ? 'run_failed' : 'run_finished',
     title: `${isGone ? 'Reverted' : 'Merged again'}: ${title}`,
     body,
     roomName: roomById(db, id)?.name ?? 'GitHub',
-    href: origin === 'room' ? `/room/${id}` : `/${origin}s/${id}`,
+    href: origin === 'room' ? roomPath : `/${origin}s/${id}`,
     orgId,
     ...(origin === 'room' && { roomId: id }),
   });

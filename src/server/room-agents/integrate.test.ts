@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { PullRequest } from '../../../test/stub-github/pulls';
 import type { Inbox } from '../../common/api/notices';
+import { messageHref } from '../../common/room-link';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { readCache } from '../github/read-cache';
@@ -13,6 +14,7 @@ import { pollPullRequests } from '../issues/follow-pulls';
 import { pollReverts } from '../issues/follow-reverts';
 import { jobPatience } from '../jobs/wake';
 import { machineLink, returnPatience } from '../machines/link';
+import { lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
@@ -165,7 +167,7 @@ test('what came in together with others’ work is gone while its merge is taken
   const { socket } = await enter(world.member, roomId);
   socket.emit('plove-message', one.id, 'Work', null);
   const { runId } = await asked;
-  machine.say(await asked, DONE);
+  machine.say(await asked, { kind: 'done', result: 'It is in.' });
   await vi.waitUntil(() => window.statuses[one.id] === 'idle');
   const merging = machine.nextPrompt();
   await integrate(one);
@@ -195,7 +197,8 @@ test('what came in together with others’ work is gone while its merge is taken
   // What came after its push isn't in there.
   expect(runById(server.ctx.db, next)).toMatchObject({ is_undone: 0, pull_url: '' });
   const { items } = (await world.member.call('GET', '/notifications')).body as Inbox;
-  expect(items[0]).toMatchObject({ title: 'Reverted: Session', roomId });
+  const work = lastReply(server.ctx.db, runId!)!;
+  expect(items[0]).toMatchObject({ title: 'Reverted: Session', roomId, href: messageHref(roomId, work.id) });
   github.pulls.push({ ...pull, number: 3, body: 'Reverts #2' });
   expect(await isUndone()).toBe(0);
 });
