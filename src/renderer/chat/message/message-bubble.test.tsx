@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { cpuTimeOf } from '../../../../test/cpu-time';
 import type { ChatMessage, MessageCards } from '../../../common/chat';
+import { messageHref } from '../../../common/room-link';
 import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
 import type { AnswerQuestions } from './clarifying-questions-card';
@@ -15,6 +16,7 @@ const { MessageBubble } = await import('./message-bubble');
 const { rowText } = await import('../list/row-text');
 const { writeAnswers } = await import('../timeline/answers');
 const { applyChatDelta } = await import('../timeline/stream-store');
+const { takeArdixContext } = await import('../ardix/ardix-context');
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
 const { getDraft } = await import('../../state/drafts');
@@ -65,6 +67,13 @@ test.each<[string, Partial<ChatMessage>, string[], string[]]>([
   while (nodes.nextNode()) texts.push(nodes.currentNode.nodeValue!.trim());
   expect(texts).toEqual(expect.arrayContaining(shown));
   for (const text of hidden) expect(texts).not.toContain(text);
+});
+
+test('Ardix’s answer about a message leads back to that one', async () => {
+  const asked = message({ content: 'All done.' });
+  render(<MessageBubble message={asked} orgId="o" roomId="r" />);
+  await userEvent.click(screen.getByText('Ask Ardix'));
+  expect(takeArdixContext()?.href).toBe(messageHref('r', asked.id));
 });
 
 const CARRIED: Required<MessageCards> = {

@@ -77,7 +77,7 @@ export function NuvraReply({ message, content, orgId, roomId, canDirect = true }
             {{ no: 'Save to memory', saving: 'Saving…', yes: 'Saved' }[saved]}
           </Button>
         )}
-        <AskArdixAction orgId={orgId} roomId={roomId} title="Ardix answer" content={content} />
+        <AskArdixAction orgId={orgId} roomId={roomId} messageId={message.id} title="Ardix answer" content={content} />
       </div>
     </SlackRow>
   );

@@ -16,7 +16,6 @@ vi.mock('../../room/prompt/rich-text-field', () => import('../../testing/plain-t
 
 const { readSelectedWorkspace } = await import('../../api/workspace-scope');
 const { Toasts } = await import('../../kit/toast');
-const { readRoomViewPrefs, writeRoomViewPrefs } = await import('../../room/context/view-prefs');
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { broadcastScope } = await import('../../state/scope-handlers');
 const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
@@ -390,13 +389,12 @@ describe('an automation’s page', () => {
   });
 
   test('the link to a run’s conversation opens the room on its agent', async () => {
-    writeRoomViewPrefs('room', { visibleIds: ['other'] });
     const transcript = [{ kind: 'room_turn', roomId: 'room', agentId: 'seat', text: 'Go.' }];
     serve('GET /automations/runs/r1', { ...run(), transcript, drafts: [], artifacts: [] });
-    await openPage(snapshot({}, { runs: [run()] }), '?tab=runs');
+    const tab = await openPage(snapshot({}, { runs: [run()] }), '?tab=runs');
     await settle();
     fireEvent.click(screen.getByRole('link', { name: 'View the conversation in the room' }));
-    expect(readRoomViewPrefs('room')).toMatchObject({ chatFilterAgentId: 'seat', visibleIds: ['other', 'seat'] });
+    expect(tab.href).toBe('/room/room?agent=seat');
   });
 
   test('a trigger is edited without its kind, and a refusal keeps the dialog', async () => {

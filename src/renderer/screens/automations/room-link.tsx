@@ -1,6 +1,6 @@
+import { agentHref } from '../../../common/room-link';
 import { roomHref } from '../../navigation/room-href';
 import { Link } from '../../navigation/router';
-import { openRoomOnAgent } from '../../room/context/view-prefs';
 
 interface Props {
   roomId: string;
@@ -10,11 +10,7 @@ interface Props {
 }
 
 export const RoomLink = ({ roomId, agentId, children }: Props) => (
-  <Link
-    href={roomHref(roomId)}
-    onClick={() => agentId && openRoomOnAgent(roomId, agentId)}
-    className="text-accent-text hover:underline"
-  >
+  <Link href={agentId ? agentHref(roomId, agentId) : roomHref(roomId)} className="text-accent-text hover:underline">
     {children}
   </Link>
 );

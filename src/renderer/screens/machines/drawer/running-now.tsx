@@ -1,10 +1,10 @@
 import { ArrowRight, LoaderCircle } from 'lucide-react';
+import { agentHref } from '../../../../common/room-link';
 import type { Machine } from '../../../../common/workspaces';
 import { fetchMachineRuns } from '../../../api/machines';
 import { LoadError } from '../../../kit/load-error';
 import { Spinner } from '../../../kit/spinner';
 import { useRefreshed } from '../../../lib/use-refreshed';
-import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
 
 export function RunningNow({ machine: { id, online, activeRuns } }: { machine: Machine }) {
@@ -19,7 +19,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
       {runs.map(({ roomId, roomName, agentId, agentLabel }) => (
         <Link
           key={`${roomId} ${agentId}`}
-          href={roomHref(roomId)}
+          href={agentHref(roomId, agentId)}
           className="-mx-2 flex h-8 items-center gap-2 rounded-md px-2 text-ui hover:bg-control"
         >
           <LoaderCircle size={14} className="shrink-0 animate-spin text-muted" />
