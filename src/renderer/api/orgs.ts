@@ -58,8 +58,14 @@ export async function deleteOrg(id: string, confirm: string): Promise<void> {
 }
 
 export const fetchOrgMembers = async (id: string) =>
-  (await call('GET /orgs/:id/members', { params: { id }, failure: 'fixed', fallback: 'Failed to fetch members' }))
-    .members ?? [];
+  (
+    await call('GET /orgs/:id/members', {
+      params: { id },
+      revalidate: true,
+      failure: 'fixed',
+      fallback: 'Failed to fetch members',
+    })
+  ).members ?? [];
 
 export const updateOrgMemberRole = (id: string, userId: string, role: 'admin' | 'member') =>
   call('PATCH /orgs/:id/members/:userId', {

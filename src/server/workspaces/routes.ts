@@ -3,6 +3,7 @@ import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { serve } from '../core/serve';
+import { taggedJson } from '../core/tagged-json';
 import { sendsMail } from '../mail/mail';
 import { replacePicture } from '../pictures/picture';
 import { changeWorkspace, setMemberRole, transferOwnership } from './change';
@@ -73,9 +74,8 @@ export function workspaceRoutes(api: App, ctx: ServerContext): void {
     'PUT /orgs/:id/avatar': ({ person, params, body }) => setPicture(person, params.id, body.dataUrl),
     'DELETE /orgs/:id/avatar': ({ person, params }) => setPicture(person, params.id, null),
 
-    'GET /orgs/:id/members': ({ person, params }) => ({
-      members: membersOf(ctx, workspaceOf(db, person, params.id).id),
-    }),
+    'GET /orgs/:id/members': ({ person, params }) =>
+      taggedJson({ members: membersOf(ctx, workspaceOf(db, person, params.id).id) }),
     'PATCH /orgs/:id/members/:userId': ({ person, params, body }) =>
       setMemberRole(ctx, managedMember(person, params).id, params.userId, body.role),
     'DELETE /orgs/:id/members/:userId': ({ person, params }) =>

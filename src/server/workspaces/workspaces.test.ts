@@ -62,6 +62,18 @@ test.each<[string, string, string, (() => unknown) | undefined, string]>([
   expect(statuses.join(' ')).toBe(expected);
 });
 
+test('whoever has the list of members gets it again only once it has changed', async () => {
+  const team = await createTeam();
+  const ask = (etag = '') =>
+    fetch(`${server.url}/api/orgs/${team}/members`, {
+      headers: { authorization: `Bearer ${owner.token}`, 'if-none-match': etag },
+    });
+  const etag = (await ask()).headers.get('etag')!;
+  expect((await ask(etag)).status).toBe(304);
+  await owner.call('PATCH', `/orgs/${team}/members/${other.id}`, { role: 'admin' });
+  expect((await ask(etag)).status).toBe(200);
+});
+
 test('absent, "personal" and the own id are one workspace, and nobody else gets in', () => {
   const { db } = server.ctx;
   const names = [undefined, null, '', 'personal', owner.personalId];
