@@ -26,6 +26,8 @@ let http: HttpServer;
 let io: Server;
 let rooms: Record<string, unknown>;
 let asked: string[];
+/** What the host named as known each time it asked for a list. */
+let known: string[];
 let hold: Promise<void> | null;
 let handshakes: { workspace: unknown; token: unknown }[];
 
@@ -41,17 +43,20 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   rooms = { home: [], team: [] };
   asked = [];
+  known = [];
   hold = null;
   handshakes = [];
   http = createServer(async (request, response) => {
     const url = new URL(request.url!, 'http://host');
     const token = request.headers.authorization?.replace('Bearer ', '');
     asked.push(`${token} ${url.pathname}`);
+    if (url.pathname === '/api/rooms') known.push(`${request.headers['if-none-match']}`);
     const answer =
       url.pathname === '/api/orgs'
         ? { orgs: [{ id: 'team' }, { id: 'home', isPersonal: true }, ...(rooms.joined ? [{ id: 'joined' }] : [])] }
         : rooms[url.searchParams.get('orgId') ?? ''];
     await hold;
+    response.setHeader('ETag', '"list"');
     response.writeHead(answer === 'refused' ? 403 : answer ? 200 : 500).end(JSON.stringify(answer ?? {}));
   }).listen(0, '127.0.0.1');
   io = new Server(http);
@@ -139,6 +144,12 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
   expect(told).toBe(0);
   expect([hub.getSessionSummaries(), shell.badge, hub.getConnectionState()]).toEqual([[], 0, 'online']);
   expect(page.pushed('sessions:summary').at(-1)).toEqual([]);
+});
+
+test('at a start the list of each workspace comes whole only once', async () => {
+  await connected();
+  await vi.waitFor(() => expect(known).toHaveLength(4));
+  expect(known.map((tags) => tags.includes('"list"'))).toEqual([false, false, true, true]);
 });
 
 test('answers for somebody who has signed out meanwhile are dropped', async () => {

@@ -74,6 +74,8 @@ export function createHub(options: {
   let sessions: SessionSummary[] = [];
   /** The last summaries of each workspace: they stand in when its list can't be had. */
   let sessionsByOrg = new Map<string, OrgSessions>();
+  /** The first lists come whole. Whoever asks again meanwhile waits for them, and gets only what changed since. */
+  let firstLists: Promise<void> | undefined;
   let refreshesStarted = 0;
   let newestRefresh = 0;
 
@@ -140,6 +142,8 @@ export function createHub(options: {
     const signedIn = auth.getAuth();
     if (!signedIn) return;
     const mine = epoch;
+    await firstLists;
+    if (mine !== epoch) return;
     refreshesStarted += 1;
     const refresh = refreshesStarted;
     try {
@@ -240,6 +244,7 @@ export function createHub(options: {
     clearTimeout(retry);
     orgCache = null;
     sessionsByOrg = new Map();
+    firstLists = undefined;
     setSessions([]);
   }
 
@@ -248,7 +253,7 @@ export function createHub(options: {
     setConnection(signedIn ? 'connecting' : 'online');
     if (!signedIn) return;
     poll = setInterval(refreshSessions, POLL_MS);
-    void refreshSessions();
+    firstLists = refreshSessions();
     void openSocket(signedIn);
   }
 

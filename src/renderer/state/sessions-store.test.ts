@@ -7,7 +7,7 @@ import { installDesktop } from '../testing/desktop';
 installDesktop();
 const fetchRooms = vi.hoisted(() => vi.fn());
 vi.mock('../api/rooms', () => ({ fetchRooms }));
-const { clearSessions, refreshSessions, useSessions } = await import('./sessions-store');
+const { clearSessions, fetchAllSessions, refreshSessions, useSessions } = await import('./sessions-store');
 
 const sessions = () => {
   const { result, unmount } = renderHook(useSessions);
@@ -42,4 +42,25 @@ test('another workspace never shows the sessions of the former one', async () =>
 
   clearSessions();
   expect(sessions()).toEqual({ orgId: null, rooms: [], error: '' });
+});
+
+test('a screen’s whole list serves the frame too while it is new, unless somebody else has signed in', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  fetchRooms.mockReset().mockResolvedValue([{ id: 'old', status: 'archived' }, ...rooms('r1')]);
+  const listed = fetchAllSessions('personal');
+  await refreshSessions('home', 'personal');
+  expect(await listed).toHaveLength(2);
+  expect(sessions()).toEqual({ orgId: 'home', rooms: ['r1'], error: '' });
+  expect(fetchRooms).toHaveBeenCalledTimes(1);
+
+  await refreshSessions('a');
+  expect(fetchRooms).toHaveBeenLastCalledWith({ orgId: 'a', withoutArchived: true });
+  vi.setSystemTime(Date.now() + 5000);
+  await refreshSessions('home', 'personal');
+  expect(fetchRooms).toHaveBeenCalledTimes(3);
+  void fetchAllSessions('personal');
+  clearSessions();
+  await refreshSessions('home', 'personal');
+  expect(fetchRooms).toHaveBeenCalledTimes(5);
+  vi.useRealTimers();
 });

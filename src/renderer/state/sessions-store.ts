@@ -1,5 +1,6 @@
 import type { RoomListItem } from '../../common/rooms';
 import { fetchRooms } from '../api/rooms';
+import { keepUnchanged } from '../lib/keep-unchanged';
 import { createLoadFor, failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
 
@@ -19,13 +20,41 @@ const loadFor = createLoadFor((orgId) => orgId === sessions.get().orgId);
 /** The sessions of the selected workspace, one list for the window. */
 export const useSessions = (): SessionsState => useStore(sessions, (all) => all);
 
-/** Loads a workspace's sessions. Those of the former one are gone at once, a failure keeps the list that there is. */
-export async function refreshSessions(orgId: string): Promise<void> {
+/** How long an answer counts as just given. */
+const FRESH_MS = 2000;
+/** The last list of a screen that shows the archived ones too. */
+let whole: { scope: string; rooms: Promise<RoomListItem[]>; freshUntil: number } | null = null;
+
+/** All sessions of a workspace, for a screen. */
+export function fetchAllSessions(scope: string): Promise<RoomListItem[]> {
+  const asked = { scope, rooms: fetchRooms({ orgId: scope }), freshUntil: Number.POSITIVE_INFINITY };
+  const settle = () => {
+    asked.freshUntil = Date.now() + FRESH_MS;
+  };
+  asked.rooms.then(settle, settle);
+  whole = asked;
+  return asked.rooms;
+}
+
+/** Those that aren't archived. A whole list that is on its way, or came just now, isn't asked for a second time. */
+async function fetchSessions(scope: string): Promise<RoomListItem[]> {
+  if (whole?.scope !== scope || Date.now() > whole.freshUntil) {
+    return fetchRooms({ orgId: scope, withoutArchived: true });
+  }
+  const rooms = (await whole.rooms).filter(({ status }) => status !== 'archived');
+  return keepUnchanged(sessions.get().rooms, rooms);
+}
+
+/**
+ * Loads a workspace's sessions, which the screens know by its `scope`. Those of the former one are gone at once, a
+ * failure keeps the list that there is.
+ */
+export async function refreshSessions(orgId: string, scope = orgId): Promise<void> {
   if (sessions.get().orgId !== orgId) sessions.set({ ...NONE, orgId });
   try {
     await loadFor(
       orgId,
-      () => fetchRooms({ orgId, withoutArchived: true }),
+      () => fetchSessions(scope),
       (rooms) => sessions.set({ orgId, rooms, error: '' }),
     );
   } catch (error) {
@@ -35,4 +64,7 @@ export async function refreshSessions(orgId: string): Promise<void> {
 }
 
 /** With another person the list starts over. */
-export const clearSessions = (): void => sessions.set(NONE);
+export function clearSessions(): void {
+  whole = null;
+  sessions.set(NONE);
+}

@@ -2,11 +2,11 @@ import { useEffect, useRef } from 'react';
 import { MAX_OFFLINE_ROOMS } from '../../../common/desktop';
 import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
-import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
 import { type Resource, useResource } from '../../lib/resource';
 import { noticeLostTeam } from '../../state/orgs-store';
 import { rememberRoomSnapshots } from '../../state/room-snapshots';
+import { fetchAllSessions } from '../../state/sessions-store';
 
 export const POLL_MS = 5000;
 
@@ -52,7 +52,7 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
   const sessions = useResource(
     scope,
     async (scope) => {
-      const rooms = await fetchRooms({ orgId: scope }).catch(noticeLostTeam);
+      const rooms = await fetchAllSessions(scope).catch(noticeLostTeam);
       // An unchanged answer is the very same list.
       if (rooms !== saved.current) {
         saved.current = rooms;

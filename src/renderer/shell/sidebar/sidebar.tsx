@@ -37,7 +37,7 @@ const ASK = { label: 'Ardix', icon: AgentMark };
 
 const logFailure = (error: unknown) => console.error('[sidebar] load failed', error);
 
-const loadSessions = (orgId: string) => refreshSessions(orgId).catch(noticeLostTeam);
+const loadSessions = (orgId: string, scope: WorkspaceScope) => refreshSessions(orgId, scope).catch(noticeLostTeam);
 
 function select(scope: WorkspaceScope): void {
   writeSelectedWorkspace(scope);
@@ -79,14 +79,14 @@ function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {
 
   // Asked until there is a first list: the server may come up after the window.
   usePoll(() => userId && !orgId && reloadOrgs(), SESSIONS_POLL_MS, userId);
-  usePoll(() => orgId && loadSessions(orgId), SESSIONS_POLL_MS, orgId);
+  usePoll(() => orgId && loadSessions(orgId, scope), SESSIONS_POLL_MS, orgId);
   useEffect(
     () =>
       desktop.onWindowFocus(() => {
         reloadOrgs().catch(logFailure);
-        if (orgId) loadSessions(orgId).catch(logFailure);
+        if (orgId) loadSessions(orgId, scope).catch(logFailure);
       }),
-    [orgId],
+    [orgId, scope],
   );
 }
 
