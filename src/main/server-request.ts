@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import { httpRequest, type RequestParts } from '../platform/http-request';
@@ -7,16 +6,23 @@ import { untrustedSentence } from './worker/certificates';
 const unpack = promisify(gunzip);
 
 /**
- * One request to the workspace server. Whatever keeps an answer from coming is told in a sentence that can be shown
- * as it is; an answer that says no is an answer.
+ * One request to the workspace server, given up when nothing has come for so long. Whatever keeps an answer from coming
+ * is told in a sentence that can be shown as it is; an answer that says no is an answer.
  */
-export async function serverRequest(url: string, timeoutMs: number, { headers, ...parts }: RequestParts = {}) {
-  const signal = AbortSignal.timeout(timeoutMs);
+export async function serverRequest(url: string, silenceMs: number, { headers, ...parts }: RequestParts = {}) {
+  const silence = new AbortController();
+  const { signal } = silence;
+  const timer = setTimeout(() => silence.abort(), silenceMs);
   try {
     const accepting = { ...headers, 'Accept-Encoding': 'gzip' };
     const answer = await httpRequest(new URL(url), { ...parts, headers: accepting }, signal);
     const { statusCode: status = 0, headers: told } = answer;
-    const sent = await buffer(answer);
+    const pieces: Buffer[] = [];
+    for await (const piece of answer) {
+      pieces.push(piece);
+      timer.refresh();
+    }
+    const sent = Buffer.concat(pieces);
     // An answer without a body may still say how that would have been packed.
     const isPacked = sent.length > 0 && told['content-encoding'] === 'gzip';
     const body = isPacked ? await unpack(sent) : sent;
@@ -29,5 +35,7 @@ export async function serverRequest(url: string, timeoutMs: number, { headers, .
   } catch (cause) {
     const sentence = signal.aborted ? "The server didn't answer in time." : "The server can't be reached.";
     throw new Error(untrustedSentence(cause) ?? sentence, { cause });
+  } finally {
+    clearTimeout(timer);
   }
 }

@@ -7,9 +7,10 @@ import {
 } from '../../common/desktop';
 import { parseJson } from '../../common/json-record';
 import type { RoomInfo } from '../../common/rooms';
+import type { TranscriptPage } from '../../common/transcript-pages';
 import { isPersonalWorkspace } from '../../common/workspaces';
 import type { Connection, OfflineDatabase } from './database';
-import { asMessages, insertMessages, trimMessages } from './messages';
+import { asMessages, insertMessages, type PackedMessage, trimMessages } from './messages';
 
 const BACKFILL_FRESH_MS = 15 * 60_000;
 const BACKFILL_RETRY_MS = 60_000;
@@ -92,6 +93,54 @@ function applyPatch(db: Connection, userId: string, roomId: string, patch: Offli
     byAgent: byAgent && JSON.stringify(byAgent),
     syncedAt: syncedAt || null,
   });
+}
+
+/** What of a room's transcript was copied, as the server names it. */
+export interface OfflineCopy {
+  /** The name of all of it, once it was there. */
+  tag?: string;
+  pages: TranscriptPage[];
+}
+
+function readCopy(db: Connection, userId: string, roomId: string): OfflineCopy {
+  const held = db.prepare<string[], string>('SELECT copy FROM room_state WHERE user_id = ? AND room_id = ?').pluck();
+  return parseJson<OfflineCopy>(held.get(userId, roomId)) ?? { pages: [] };
+}
+
+const writeCopy = (db: Connection, userId: string, roomId: string, copy: OfflineCopy) =>
+  db
+    .prepare('UPDATE room_state SET copy = ? WHERE user_id = ? AND room_id = ?')
+    .run(JSON.stringify(copy), userId, roomId);
+
+/** Stores messages as all that the room has between two times. */
+function replaceMessages(
+  db: Connection,
+  userId: string,
+  roomId: string,
+  messages: PackedMessage[],
+  { from, until }: Pick<TranscriptPage, 'from' | 'until'>,
+): void {
+  insertMessages(db, userId, roomId, messages);
+  const given = new Set(messages.map(({ message }) => message.id));
+  const held = db
+    .prepare<unknown[], string>(
+      'SELECT message_id FROM messages WHERE user_id = ? AND room_id = ? AND ts BETWEEN ? AND ?',
+    )
+    .pluck()
+    .all(userId, roomId, from, until);
+  const remove = db.prepare('DELETE FROM messages WHERE user_id = ? AND room_id = ? AND message_id = ?');
+  for (const id of held) {
+    if (!given.has(id)) remove.run(userId, roomId, id);
+  }
+}
+
+/** Notes that the room is held as the server has it now. */
+function finishSync(db: Connection, userId: string, roomId: string, options: TranscriptCommitOptions): void {
+  const { complete, room, agents } = options;
+  if (room?.id === roomId) roomWriter(db, userId, '', false)(room);
+  const cut = trimMessages(db, userId, roomId);
+  const patch = { agents, hasMoreHistory: cut || !complete, clearHasMoreByAgent: complete && !cut };
+  applyPatch(db, userId, roomId, patch, Date.now());
 }
 
 export type OfflineCache = ReturnType<typeof offlineCache>;
@@ -222,28 +271,40 @@ export function offlineCache(database: OfflineDatabase) {
     /** Stores a transcript as the server has it; a complete one replaces what is held up to its newest message. */
     commitOfflineTranscript(userId: string, roomId: string, list: unknown, options: TranscriptCommitOptions): void {
       if (!roomIdOk(roomId)) return;
-      const { complete, room, agents } = options;
+      const messages = asMessages(list);
+      const newest = messages.reduce((ts, { message }) => Math.max(ts, message.ts), Number.NEGATIVE_INFINITY);
+      const until = messages.length > 0 ? newest : Number.POSITIVE_INFINITY;
+      database.change(undefined, (db) => {
+        if (options.complete) {
+          replaceMessages(db, userId, roomId, messages, { from: Number.NEGATIVE_INFINITY, until });
+        } else {
+          insertMessages(db, userId, roomId, messages);
+        }
+        finishSync(db, userId, roomId, options);
+      });
+    },
+
+    getOfflineCopy: (userId: string, roomId: string): OfflineCopy =>
+      database.use({ pages: [] }, (db) => readCopy(db, userId, roomId)),
+
+    /** Stores a page of a copy that is under way, which goes on from there whatever ends it. */
+    saveOfflinePage(userId: string, roomId: string, page: TranscriptPage, list: unknown): void {
       const messages = asMessages(list);
       database.change(undefined, (db) => {
-        if (room?.id === roomId) roomWriter(db, userId, '', false)(room);
-        insertMessages(db, userId, roomId, messages);
-        if (complete) {
-          const given = new Set(messages.map(({ message }) => message.id));
-          const newest = messages.reduce((ts, { message }) => Math.max(ts, message.ts), Number.NEGATIVE_INFINITY);
-          const held = db
-            .prepare<unknown[], string>(
-              `SELECT message_id FROM messages WHERE user_id = ? AND room_id = ? ${given.size ? 'AND ts <= ?' : ''}`,
-            )
-            .pluck()
-            .all(userId, roomId, ...(given.size ? [newest] : []));
-          const remove = db.prepare('DELETE FROM messages WHERE user_id = ? AND room_id = ? AND message_id = ?');
-          for (const id of held) {
-            if (!given.has(id)) remove.run(userId, roomId, id);
-          }
-        }
-        const cut = trimMessages(db, userId, roomId);
-        const patch = { agents, hasMoreHistory: cut || !complete, clearHasMoreByAgent: complete && !cut };
-        applyPatch(db, userId, roomId, patch, Date.now());
+        replaceMessages(db, userId, roomId, messages, page);
+        applyPatch(db, userId, roomId, { hasMoreHistory: true });
+        const others = readCopy(db, userId, roomId).pages.filter(
+          ({ from, until }) => until < page.from || from > page.until,
+        );
+        writeCopy(db, userId, roomId, { pages: [...others, page] });
+      });
+    },
+
+    /** All pages of the copy are there. */
+    finishOfflineCopy(userId: string, roomId: string, copy: OfflineCopy, options: TranscriptCommitOptions): void {
+      database.change(undefined, (db) => {
+        finishSync(db, userId, roomId, options);
+        writeCopy(db, userId, roomId, copy);
       });
     },
 

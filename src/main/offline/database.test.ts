@@ -126,6 +126,19 @@ test('damage that shows only while the application runs takes the write-ahead fi
   cache.closeOfflineDb();
 });
 
+test('what an earlier version stored is still there, and is copied once more', () => {
+  const before = open();
+  before.upsertOfflineMessages('u', 'r', messages(3));
+  before.closeOfflineDb();
+  const earlier = new Database(path);
+  earlier.exec('ALTER TABLE room_state DROP COLUMN copy');
+  earlier.close();
+  const after = open();
+  expect(after.getOfflineChat('u', 'r')?.messages).toHaveLength(3);
+  expect(after.getOfflineCopy('u', 'r')).toEqual({ pages: [] });
+  after.closeOfflineDb();
+});
+
 test('a full disk costs the write at hand and nothing that is stored', () => {
   const cache = open();
   cache.upsertOfflineMessages('u', 'r', messages(10));

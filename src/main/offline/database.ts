@@ -43,6 +43,9 @@ function connect(path: string): Connection {
     db.pragma('synchronous = NORMAL');
     db.pragma('foreign_keys = ON');
     db.exec(SCHEMA);
+    const columns = db.prepare("SELECT name FROM pragma_table_info('room_state')").pluck().all();
+    // Earlier versions leave it alone, and it goes with its row.
+    if (!columns.includes('copy')) db.exec("ALTER TABLE room_state ADD COLUMN copy TEXT NOT NULL DEFAULT ''");
     return db;
   } catch (error) {
     db.close();

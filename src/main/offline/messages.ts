@@ -8,7 +8,7 @@ const MAX_GIVEN = 5000;
 const TRUNCATED = '\n… [truncated in the offline copy]';
 
 /** A message in the form in which it is stored. */
-interface PackedMessage {
+export interface PackedMessage {
   message: ChatMessage;
   json: string;
 }

@@ -7,6 +7,7 @@ import { isSpaceMessage } from '../../common/message-kinds';
 import { notificationPreview } from '../../common/notification-preview';
 import { GENERAL } from '../../common/spaces';
 import { parseObject, subjectIn } from '../../common/tool-detail';
+import type { TranscriptPage, TranscriptPages } from '../../common/transcript-pages';
 import type { ServerContext } from '../core/app';
 import { withClosedCode } from '../core/closed-code';
 import type { Database } from '../core/database';
@@ -35,52 +36,76 @@ function describe(ctx: ServerContext, access: RoomAccess) {
   };
 }
 
-/** The stored messages from a time up to now, as JSON, with a turn of the event loop after each chunk. */
-async function* readChunks(db: Database, roomId: string, since: number): AsyncGenerator<string[]> {
+type Span = Pick<TranscriptPage, 'from' | 'until'>;
+
+/** From a time up to now. */
+function sinceThen(db: Database, roomId: string, from = 0): Span {
   const last = db.prepare<[string], { ts: number | null }>('SELECT max(ts) AS ts FROM messages WHERE room_id = ?');
-  const until = last.get(roomId)!.ts ?? 0;
+  return { from, until: last.get(roomId)!.ts ?? 0 };
+}
+
+/** The stored messages between two times, as JSON, with a turn of the event loop after each chunk. */
+async function* readChunks(db: Database, roomId: string, { from, until }: Span): AsyncGenerator<string[]> {
   const read = db.prepare<unknown[], { ts: number; body: string }>(
     `SELECT ts, body FROM messages WHERE room_id = ? AND ts >= ? AND ts <= ? ORDER BY ts LIMIT ${CHUNK}`,
   );
-  for (
-    let rows = read.all(roomId, since, until);
-    rows.length > 0;
-    rows = read.all(roomId, rows.at(-1)!.ts + 1, until)
-  ) {
+  for (let rows = read.all(roomId, from, until); rows.length > 0; rows = read.all(roomId, rows.at(-1)!.ts + 1, until)) {
     yield rows.map(({ body }) => body);
     await nextTurn();
   }
 }
 
-/** What the newest messages of a room come to, and after how many changes. */
-const digests = perServer(() => new Map<string, { changes: number; digest: string }>());
+/** Of an average page. Whoever copies a room leaves the line to others after each. */
+const PAGE_BYTES = 100_003;
 
-/** Changes with the messages that an export holds. Everybody's app asks, so they are read once for all. */
-export async function digestOfMessages(ctx: ServerContext, roomId: string): Promise<string> {
+type Pages = Omit<TranscriptPages, 'room'>;
+
+/** The newest messages of a room in pages, and after how many changes. */
+const pagesByRoom = perServer(() => new Map<string, { changes: number; newest: Pages }>());
+
+/** The messages that an export holds. Everybody's app asks, so they are read once for all. */
+export async function newestPages(ctx: ServerContext, roomId: string): Promise<Pages> {
   runEngine(ctx).flush(roomId);
   const changes = changesIn(ctx).get(roomId) ?? 0;
-  const known = digests(ctx).get(roomId);
-  if (known?.changes === changes) return known.digest;
-  const [read] = await readAside<{ all: string | null }>(
+  const known = pagesByRoom(ctx).get(roomId);
+  if (known?.changes === changes) return known.newest;
+  // The longer a message, the likelier a page begins with it. That depends on nothing before it, so an edit or a new
+  // message changes its own page alone.
+  const read = await readAside<{ first: number; until: number; count: number; digest: string }>(
     ctx.db,
-    `SELECT group_concat(digest(body)) AS "all" FROM (
-       SELECT body FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT ${MAX_MESSAGES})`,
+    `SELECT min(ts) AS first, max(ts) AS until, count(*) AS count, digest(group_concat(digest ORDER BY ts)) AS digest
+     FROM (SELECT *, sum(ts * 7919 % ${PAGE_BYTES} < size) OVER (ORDER BY ts) AS page FROM (
+       SELECT ts, octet_length(body) AS size, digest(body) AS digest
+       FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT ${MAX_MESSAGES}))
+     GROUP BY page ORDER BY page`,
     roomId,
   );
-  const digest = hashCode(`${read!.all}`);
-  digests(ctx).set(roomId, { changes, digest });
-  return digest;
+  const isWhole = read.reduce((sum, { count }) => sum + count, 0) < MAX_MESSAGES;
+  const pages = read.map(({ first, until, digest }, index): TranscriptPage => {
+    const before = read[index - 1];
+    return { from: before ? before.until + 1 : isWhole ? 0 : first, until, digest };
+  });
+  const newest = { pages, isWhole };
+  pagesByRoom(ctx).set(roomId, { changes, newest });
+  return newest;
 }
 
 /** Changes with whatever the export holds. */
-export const exportTag = (ctx: ServerContext, access: RoomAccess, messages: string): string =>
-  hashCode(messages + describe(ctx, access).about);
+export const exportTag = (ctx: ServerContext, access: RoomAccess, { pages }: Pages): string =>
+  hashCode(JSON.stringify(pages) + describe(ctx, access).about);
+
+/** What there is to copy, as JSON. */
+export function listPages(ctx: ServerContext, access: RoomAccess, { pages, isWhole }: Pages): string {
+  // With each new message the oldest page of a long room loses one, and would have to be copied again.
+  const steady = isWhole || pages.length === 1 ? pages : pages.slice(1);
+  return `{"room":${describe(ctx, access).about},"pages":${JSON.stringify(steady)},"isWhole":${isWhole}}`;
+}
 
 /**
- * The newest messages with a summary that people can read. The app copies rooms in the background this way, without the
- * summary, so it is written piece by piece and holds nobody else up.
+ * The newest messages, or those of a page, with a summary that people can read. The app copies rooms in the background
+ * this way, without the summary, so it is written piece by piece and holds nobody else up.
  */
-export function exportRoom(ctx: ServerContext, access: RoomAccess, hasSummary: boolean): Readable {
+export function exportRoom(ctx: ServerContext, access: RoomAccess, hasSummary: boolean, page?: Span): Readable {
   const { db } = ctx;
   const { room } = access;
   runEngine(ctx).flush(room.id);
@@ -93,7 +118,7 @@ export function exportRoom(ctx: ServerContext, access: RoomAccess, hasSummary: b
     const summary = hasSummary ? [`# ${room.name}`] : [];
     yield `{"room":${about},"messages":[`;
     let separator = '';
-    for await (const bodies of readChunks(db, room.id, first?.ts ?? 0)) {
+    for await (const bodies of readChunks(db, room.id, page ?? sinceThen(db, room.id, first?.ts))) {
       yield separator + bodies.join(',');
       separator = ',';
       if (hasSummary) for (const body of bodies) summary.push(...asMarkdown(JSON.parse(body), labels));
@@ -127,7 +152,7 @@ export function exportWholeTranscript(ctx: ServerContext, access: RoomAccess): R
 
   async function* write() {
     yield `{"room":${about},"messages":[],"summary":"${insideJsonString(`# ${room.name}`)}`;
-    for await (const bodies of readChunks(db, room.id, 0)) {
+    for await (const bodies of readChunks(db, room.id, sinceThen(db, room.id))) {
       const messages = bodies.map((body): ChatMessage => JSON.parse(body));
       const blocks = messages.flatMap((message) => asMarkdown(message, labels, placeOf(message)));
       yield insideJsonString(blocks.map((block) => `\n\n${block}`).join(''));
