@@ -27,3 +27,20 @@ test('what was sent is remembered for the next poll, until its texts take too mu
   expect(await ask('/later?changed=4', 'first')).toBe(200);
   expect(await ask('/last?changed=5', 'e')).toBe(226);
 });
+
+test('of a short list only the changes go out too', async () => {
+  const server = fastify();
+  onTestFinished(() => server.close());
+  server.get<{ Params: { version: string } }>('/:version', ({ params: { version } }, reply) => {
+    const entries = ['a', 'b', 'c', 'd'].map((id) => ({
+      id,
+      version: id === 'b' ? version : '',
+      json: Buffer.from('1'),
+    }));
+    return new TaggedList(version, () => entries).send(reply);
+  });
+  const ask = (version: string, known: string) =>
+    server.inject({ url: `/${version}`, headers: { 'if-none-match': `"${known}", "${LIST_CHANGES}"` } });
+  expect((await ask('old', '')).json()).toHaveLength(4);
+  expect((await ask('new', 'old')).json()).toEqual({ gone: [], moved: [], changed: [[1, 1]] });
+});

@@ -21,7 +21,7 @@ interface Memory {
 }
 
 const memories = new WeakMap<FastifyInstance, Memory>();
-const MIN_ENTRIES = 50;
+const MIN_ENTRIES = 4;
 /** What an entry takes in each list that holds it. */
 const PLACE_BYTES = 8;
 /**
@@ -31,6 +31,8 @@ const PLACE_BYTES = 8;
 const MAX_SIZE = 16_000_000;
 /** What an entry takes that no other list shares, without its text. */
 const OWN_ENTRY = 16;
+/** What a list takes beside its entries. */
+const OWN_LIST = 50;
 
 /** Lists share most of their entries, so the first one with an entry counts what that takes. */
 function sizeOf(entries: ListEntry[]): number {
@@ -63,7 +65,7 @@ function remember(memory: Memory, tag: string, list: Sent, size: number): void {
   memory.lists.set(tag, { list, size });
   memory.size += size;
   for (const old of memory.lists.keys()) {
-    if (memory.size <= MAX_SIZE) break;
+    if (memory.size + memory.lists.size * OWN_LIST <= MAX_SIZE) break;
     forget(memory, old);
   }
 }
