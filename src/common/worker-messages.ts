@@ -108,13 +108,15 @@ const usage = runUsage.optional().catch(undefined);
 const cliCommands = z.object({ commands: texts, terminalOnly: texts, skills: texts });
 export type CliCommandCatalog = z.output<typeof cliCommands>;
 
-/** One normalised event of a run. Texts are the whole text so far, never an increment. */
+/** One normalised event of a run. Texts are the whole text so far, but for a reply that says where it begins. */
 const agentEvent = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('session'), sessionId: text }),
   z.object({ kind: z.literal('cli_commands'), catalog: cliCommands }),
   z.object({
     kind: z.enum(['thinking_delta', 'thinking_final', 'assistant_delta', 'assistant_final']),
     text: longText,
+    /** Of a reply: how much of it is left out in front, which the run said before its last call. */
+    from: wholeCount.optional(),
   }),
   /** A lost connection has cut the reply off. What was said of it since this place comes again, behind it. */
   z.object({ kind: z.literal('cut_off'), from: wholeCount }),

@@ -196,7 +196,8 @@ export interface WorkerToServer extends AnswerEvents {
 export interface ServerToWorker extends RequestEvents {
   /**
    * With `confirms` the server acknowledges each event of a run once it is stored, and ignores repeated ones. With
-   * `resumesTerminals` it finds the shells again that outlive a lost connection; for another one they end with it.
+   * `keepsReplies` it needs to hear only once what a run said before its last call. With `resumesTerminals` it finds the
+   * shells again that outlive a lost connection; for another one they end with it.
    */
   'worker:settings': (payload: {
     allowedRoots: string[];
@@ -204,6 +205,7 @@ export interface ServerToWorker extends RequestEvents {
     confirms?: boolean;
     /** Older servers confirm only what runs say. */
     confirmsReverts?: boolean;
+    keepsReplies?: boolean;
     resumesTerminals?: boolean;
   }) => void;
   /** Somebody waits for a tool that is missing here: it may have been installed just now. */

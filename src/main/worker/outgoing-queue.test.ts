@@ -39,3 +39,11 @@ it('puts one gap where a run has lost events, and keeps its conversation and its
     { agentId: 'b', seq: 108, event: { kind: 'tool_start' } },
   ]);
 });
+
+it('takes no later message of a reply for a repetition of an earlier one, and says that something got lost', () => {
+  const queue: Outgoing[] = [];
+  const pieces = [{ text: 'O' }, { text: 'On' }, { text: 'One', from: 9 }];
+  for (const piece of pieces) enqueue(queue, say({ kind: 'assistant_delta', ...piece }));
+  for (let n = 0; n < 497; n++) enqueue(queue, tool(`call ${n}`));
+  expect([enqueue(queue, tool('repeated')), enqueue(queue, tool('lost'))]).toEqual([true, false]);
+});

@@ -14,15 +14,20 @@ export type Outgoing = { [K in EventName]: { event: K; payload: Parameters<Worke
 
 /**
  * Adds an event that waits for the connection. A full queue loses texts that later ones repeat, then its oldest; a run
- * that loses events gets one `gap` in their place.
+ * that loses events gets one `gap` in their place. Answers whether nothing but repeated texts was lost.
  */
-export function enqueue(queue: Outgoing[], item: Outgoing): void {
+export function enqueue(queue: Outgoing[], item: Outgoing): boolean {
   queue.push(item);
+  let isWhole = true;
   while (queue.length > MAX_QUEUE) {
     const outdated = queue.findIndex(isOutdated);
     if (outdated >= 0) queue.splice(outdated, 1);
-    else dropOldest(queue);
+    else {
+      dropOldest(queue);
+      isWhole = false;
+    }
   }
+  return isWhole;
 }
 
 /** Without these a run would lose its conversation or its end, or people what their agent has forgotten. */
@@ -69,7 +74,7 @@ function textOf(item: Outgoing): { stream: string; text: string; growing: boolea
     case 'assistant_delta':
     case 'assistant_final': {
       const [stream, state] = event.kind.split('_');
-      return { stream: `${roomId}:${agentId}:${stream}`, text: event.text, growing: state === 'delta' };
+      return { stream: `${roomId}:${agentId}:${stream}:${event.from}`, text: event.text, growing: state === 'delta' };
     }
     default:
       return null;
@@ -117,13 +122,13 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
   return {
     unanswered,
 
-    send(item: Outgoing): void {
+    /** Answers whether nothing got lost for it. */
+    send(item: Outgoing): boolean {
       if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
-      if (!socket.connected) enqueue(queue, item);
-      else {
-        queue.push(item);
-        emit(item);
-      }
+      if (!socket.connected) return enqueue(queue, item);
+      queue.push(item);
+      emit(item);
+      return true;
     },
 
     /** What this server says of itself. */

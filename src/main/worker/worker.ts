@@ -162,7 +162,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
   function emitOrQueue(item: Outgoing): void {
-    outgoing.send(redact(item, secrets()));
+    if (!outgoing.send(redact(item, secrets()))) runs.repeatReplies();
   }
 
   const terminals = new MachineTerminalManager(roots, {
@@ -304,7 +304,10 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('disconnect', (reason) => {
     if (!resumesTerminals) terminals.disposeAll();
-    if (outgoing.hold()) log.warn('  An event that the server does not take was left out');
+    if (outgoing.hold()) {
+      log.warn('  An event that the server does not take was left out');
+      runs.repeatReplies();
+    }
     log.warn(`Disconnected: ${reason}`);
     setState('disconnected', reason);
     const running = runs.list().length;
@@ -329,6 +332,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('worker:settings', ({ allowedRoots, maxConcurrent, ...terms }) => {
     outgoing.setTerms(terms);
+    runs.setKeepsReplies(terms.keepsReplies === true);
     resumesTerminals = terms.resumesTerminals === true;
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {

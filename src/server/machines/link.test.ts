@@ -54,7 +54,14 @@ test('a computer appears with its tools and load, and gets its settings before a
   expect(heard).toEqual([
     [
       'worker:settings',
-      { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true, confirmsReverts: true, resumesTerminals: true },
+      {
+        allowedRoots: ['/work'],
+        maxConcurrent: 4,
+        confirms: true,
+        confirmsReverts: true,
+        keepsReplies: true,
+        resumesTerminals: true,
+      },
     ],
     ['worker:abort', { roomId: 'r1' }],
   ]);

@@ -249,6 +249,7 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
       maxConcurrent: machine.max_concurrent,
       confirms: true,
       confirmsReverts: true,
+      keepsReplies: true,
       resumesTerminals: true,
     });
 

@@ -74,6 +74,7 @@ test('settings reach the connected worker, and removal ends its connection', asy
     maxConcurrent: 3,
     confirms: true,
     confirmsReverts: true,
+    keepsReplies: true,
     resumesTerminals: true,
   });
   const [revoked, closed] = [vi.fn(), nextEvent(worker, 'disconnect')];

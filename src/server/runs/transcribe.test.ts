@@ -55,7 +55,7 @@ test.each([
   expect(messages[0]).toMatch(/^\(/);
 });
 
-const reply = (text: string): AgentEvent => ({ kind: 'assistant_delta', text });
+const reply = (text: string, from?: number): AgentEvent => ({ kind: 'assistant_delta', text, from });
 const thought = (text: string, kind: 'thinking_delta' | 'thinking_final' = 'thinking_delta'): AgentEvent => ({
   kind,
   text,
@@ -101,6 +101,25 @@ test.each<[string, AgentBackendKind, AgentEvent[], string[]]>([
       end('One.\n\nTwo.'),
     ],
     ['One.', '[Read] {"input":"a","output', 'Two.'],
+  ],
+  [
+    'a reply that comes without what was said before the last call',
+    'claude-code',
+    [
+      reply('One.'),
+      start('1', 'Read', 'a'),
+      reply('', 4),
+      reply(' Two.', 4),
+      // Told again, it ends no message.
+      start('1', 'Read', 'a'),
+      reply(' Three.', 9),
+      reply(' Three. Four.', 9),
+      start('2', 'Read', 'b'),
+      reply('One. Two. Three. Four. Five.'),
+      reply(' Five. Six.', 22),
+      end(),
+    ],
+    ['One.', '[Read] a', 'Two. Three. Four.', '[Read] b', 'Five. Six.'],
   ],
   [
     'a text that was cut off stands there once, also where it comes again after a thought',

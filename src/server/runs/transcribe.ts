@@ -65,7 +65,7 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
       return takeThought(transcript, event.text, event.kind === 'thinking_final', newId);
     case 'assistant_delta':
     case 'assistant_final':
-      return takeReply(transcript, event.text, newId);
+      return takeReply(transcript, event, newId);
     case 'cut_off':
       return takeBack(transcript, event.from);
     case 'tool_start':
@@ -75,7 +75,10 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
     case 'done': {
       // Some answers, like those of a tool's own commands, come with the end only.
       const isOnlyInResult = transcript.closedUpTo === 0 && !transcript.open?.text && event.result.trim() !== '';
-      return [...(isOnlyInResult ? takeReply(transcript, event.result, newId) : []), ...closeAll(transcript, 'done')];
+      return [
+        ...(isOnlyInResult ? takeReply(transcript, { text: event.result }, newId) : []),
+        ...closeAll(transcript, 'done'),
+      ];
     }
     case 'gap':
       return [
@@ -159,22 +162,30 @@ function takeThought(transcript: Transcript, text: string, isFinal: boolean, new
   return [...changes, changeReply(next, true)];
 }
 
-function takeReply(transcript: Transcript, whole: string, newId: () => string): MessageChange[] {
+/** What the message holds of the reply up to that place. */
+const textUpTo = ({ text, upTo }: OpenReply, place: number) => text.slice(0, Math.max(0, text.length + place - upTo));
+
+function takeReply(
+  transcript: Transcript,
+  { text: told, from = 0 }: { text: string; from?: number },
+  newId: () => string,
+): MessageChange[] {
   const isSingle = AGENT_TOOLS[transcript.backend].tellsSingleMessages;
-  const text = isSingle ? whole : whole.slice(transcript.closedUpTo).trimStart();
+  const before = transcript.open ? textUpTo(transcript.open, from) : '';
+  const text = isSingle ? told : (before + told.slice(Math.max(0, transcript.closedUpTo - from))).trimStart();
   if (!text.trim() || text === transcript.open?.text) return [];
   const changes = isSingle && !text.startsWith(transcript.open?.text ?? '') ? closeReply(transcript) : [];
   const isNew = transcript.open === null;
   const open = transcript.open ?? openReply(transcript, newId);
   open.text = text;
-  open.upTo = isSingle ? transcript.closedUpTo + text.length : whole.length;
+  open.upTo = isSingle ? transcript.closedUpTo + text.length : from + told.length;
   return [...changes, changeReply(open, isNew)];
 }
 
 function takeBack(transcript: Transcript, from: number): MessageChange[] {
   const { open } = transcript;
   if (!open?.text) return [];
-  open.text = open.text.slice(0, Math.max(0, open.text.length + from - open.upTo)).trimEnd();
+  open.text = textUpTo(open, from).trimEnd();
   if (open.text) return closeReply(transcript);
   transcript.closedUpTo = open.upTo;
   return [changeReply(open, false)];
