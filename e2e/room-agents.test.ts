@@ -81,6 +81,7 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s on a p
     const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
     const window = await enter(owner, roomId);
     const asked = approveAll(window);
+    window.socket.emit('request-diff', agentId);
     await instruct(window, agentId);
 
     expect(readFileSync(join(folder, 'hello.txt'), 'utf8')).toBe('good morning world\nsecond line\n');

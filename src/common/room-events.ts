@@ -154,7 +154,9 @@ export interface RoomClientEvents {
     change: { roomId: string; messageId: string; agentId: string },
     answer: (refusal: string | null) => void,
   ) => void;
+  /** The agent's diff comes then, and anew after its edits until `hide-diff`. Early servers send it to all windows. */
   'request-diff': (agentId?: string | null) => void;
+  'hide-diff': (agentId: string) => void;
   /**
    * agentId, text, extras or null; without an agent: text, null, extras or null. A command may still be refused after its
    * text stands in the room. Early servers give no answer to messages, and early apps ask for none: an `error` tells then.

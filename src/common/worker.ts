@@ -104,6 +104,8 @@ interface RequestPayloads {
   'worker:workspace-git': {
     repoPath: string;
     integrationBranch?: string;
+    /** For whoever shows no diff, which can be long: it comes empty. Older workers send it all the same. */
+    withoutDiff?: boolean;
     /** What was there `ago` milliseconds ago, and isn't any more. */
     missing?: GitWork & { ago: number };
   };

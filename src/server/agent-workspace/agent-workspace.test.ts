@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -353,6 +354,34 @@ test('whoever can’t open a file reads its lines in no diff either, and still s
     expect(filesIn(diff)).toEqual(filesIn(whole[at]!));
   }
   expect(filesIn(cut[0]!)).toHaveLength(4);
+});
+
+test('an agent’s diff goes to the windows that show it, and nowhere once none does', async () => {
+  server.ctx.io.disconnectSockets();
+  writeFiles(folder, { 'README.md': 'Shown\n' });
+  const [shown, other] = [await editor.socket({ roomId: room }), await editor.socket({ roomId: room })];
+  const heard: string[] = [];
+  for (const [name, window] of Object.entries({ shown, other })) window.on('diff-update', () => heard.push(name));
+  const ask = async (window: typeof shown) => {
+    const answer = nextEvent(window, 'diff-update');
+    window.emit('request-diff', agent);
+    await answer;
+  };
+  const refreshed = async () => {
+    const read = once(server.ctx.events, 'git-read');
+    refreshDiff(server.ctx, room, agent, 0);
+    const [, , { diff }] = await read;
+    return diff;
+  };
+
+  await ask(shown);
+  expect(await refreshed()).toContain('diff --git');
+  await vi.waitFor(() => expect(heard).toEqual(['shown', 'shown']));
+  shown.emit('hide-diff', agent);
+  await vi.waitFor(async () => expect(await refreshed()).toBe(''));
+  await ask(other);
+  expect(heard.at(-1)).toBe('other');
+  expect(heard.filter((name) => name === 'other')).toHaveLength(1);
 });
 
 test('a machine that is away is named as the reason', async () => {

@@ -13,13 +13,16 @@ import { type SeatRow, seatFolder, seatOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { toChannel } from '../runs/messages';
 
-/** The agent's whole change as git sees it in its folder now; the seat follows its branch and its origin. */
-export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<string> {
+/**
+ * The agent's whole change as git sees it in its folder now, unless nobody asks for it; the seat follows its branch and
+ * its origin in any case.
+ */
+export async function readDiff(ctx: ServerContext, seat: SeatRow, { withoutDiff = false } = {}): Promise<string> {
   const repoPath = seatFolder(seat);
   if (!repoPath) return '';
   const machine = seatMachine(ctx.db, seat, roomById(ctx.db, seat.room_id)!);
   const from = { machineId: machine.id, askedAt: Date.now() };
-  const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath });
+  const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath, withoutDiff });
   ctx.events.emit('git-read', seat, repoPath, snapshot, from);
   followBranch(ctx, seat, snapshot.branch);
   const origin = snapshot.remoteUrl ?? '';
@@ -28,6 +31,9 @@ export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<strin
   }
   return snapshot.diff;
 }
+
+/** The socket room of the windows that show an agent's diff. */
+export const diffChannel = (agentId: string) => `diff:${agentId}`;
 
 /** Shows an agent's diff in these windows of its room, as their people may read it. */
 export function sendDiff(ctx: ServerContext, windows: RoomConnection[], diff: string, agentId: string): void {
@@ -45,7 +51,7 @@ export function sendDiff(ctx: ServerContext, windows: RoomConnection[], diff: st
 const EDITS_MS = 1000;
 const planned = perServer(() => new Map<string, NodeJS.Timeout>());
 
-/** Shows the room an agent's diff anew, once for a series of edits. */
+/** Looks at an agent's folder anew, once for a series of edits, for the windows that show its diff. */
 export function refreshDiff(ctx: ServerContext, roomId: string, agentId: string, delayMs = EDITS_MS): void {
   const timers = planned(ctx);
   if (timers.has(agentId) && delayMs > 0) return;
@@ -54,8 +60,9 @@ export function refreshDiff(ctx: ServerContext, roomId: string, agentId: string,
     timers.delete(agentId);
     if (!ctx.db.open) return;
     try {
-      const diff = await readDiff(ctx, seatOf(ctx.db, roomId, agentId));
-      sendDiff(ctx, connectionsIn(ctx, roomId), diff, agentId);
+      const windows = connectionsIn(ctx, roomId).filter(({ socket }) => socket.rooms.has(diffChannel(agentId)));
+      const diff = await readDiff(ctx, seatOf(ctx.db, roomId, agentId), { withoutDiff: windows.length === 0 });
+      sendDiff(ctx, windows, diff, agentId);
     } catch (error) {
       // Without git or without the machine there is nothing to show; the next edit tries again.
       if (!(error instanceof Failure)) console.error('[server] diff', error);

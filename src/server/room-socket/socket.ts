@@ -6,7 +6,7 @@ import { sentDirectMessages } from '../dms/direct-message';
 import { wakeHosted } from '../hosted/hosted';
 import { statusDetail } from '../room-agents/agent-runs';
 import { skipQuestions } from '../room-agents/ask-questions';
-import { readDiff, sendDiff } from '../room-agents/diffs';
+import { diffChannel, readDiff, sendDiff } from '../room-agents/diffs';
 import { messageAgent, messageText, ploveExtras, postInSpace } from '../room-agents/messaging';
 import { approvePlan, dismissPlan } from '../room-agents/plans';
 import { revertChanges } from '../room-agents/reverts';
@@ -96,9 +96,11 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
     const { room } = mayRead();
     const seat = agentId ? seatOf(db, roomId, agentId) : seatsOf(db, roomId)[0];
     if (!seat) return;
+    socket.join(diffChannel(seat.id));
     if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
     sendDiff(ctx, [connection], await readDiff(ctx, seat), seat.id);
   });
+  listen(connection, 'hide-diff', [id], (agentId) => void socket.leave(diffChannel(agentId)));
   listen(connection, 'revert-changes', [z.object({ messageId: id })], ({ messageId }) =>
     revertChanges(ctx, person, roomId, messageId),
   );

@@ -18,6 +18,7 @@ type Git = WorkerRequests['worker:workspace-git'];
 export async function getWorkspaceGit({
   repoPath,
   integrationBranch,
+  withoutDiff,
   missing,
 }: Git['payload']): Promise<Git['result']> {
   await assertFolder(repoPath);
@@ -44,7 +45,7 @@ export async function getWorkspaceGit({
     status,
     progress,
     listChanges(repoPath, status),
-    readDiff(repoPath, status),
+    withoutDiff ? '' : readDiff(repoPath, status),
     readCommits(repoPath),
     readBranches(refs),
     stashList,

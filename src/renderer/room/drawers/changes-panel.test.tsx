@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import type { ReactNode } from 'react';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import type { RoomAgent, RoomInfo } from '../../../common/rooms';
 import { installDesktop } from '../../testing/desktop';
@@ -24,17 +25,22 @@ function open(seat: Partial<RoomAgent>, roomId: string = seat.runtime!) {
   const agents = [agent('a', seat)];
   server.joined = (socket) => {
     socket.emit('room-snapshot', snapshot({ agents }));
-    socket.once('request-diff', () => socket.emit('error', 'The machine is offline.', 'request-diff'));
+    socket.once('request-diff', () => {
+      socket.emit('error', 'The machine is offline.', 'request-diff');
+      socket.on('request-diff', () => socket.emit('diff-update', '', 'a'));
+    });
   };
-  render(
-    <TabNavContext value={{ pathname: '/room/r', search: '' } as never}>
-      <RoomProvider roomId={roomId} userName="Me" roomInfo={{ id: 'r' } as RoomInfo} onRoomInfo={() => {}}>
-        <Attention />
-        <SidePanel />
-      </RoomProvider>
-    </TabNavContext>,
-  );
+  return render(inRoom(roomId, <SidePanel />));
 }
+
+const inRoom = (roomId: string, panels: ReactNode) => (
+  <TabNavContext value={{ pathname: '/room/r', search: '' } as never}>
+    <RoomProvider roomId={roomId} userName="Me" roomInfo={{ id: 'r' } as RoomInfo} onRoomInfo={() => {}}>
+      <Attention />
+      {panels}
+    </RoomProvider>
+  </TabNavContext>
+);
 
 test('changes that can’t be read are a failure of the panel, and not "No changes" or an error of the room', async () => {
   open({ runtime: 'local' });
@@ -64,6 +70,26 @@ test('the changes are the selected agent’s alone, and are read again after a l
   own = patchOf('own.ts');
   server.drop();
   await vi.waitFor(() => screen.getByText('own.ts'));
+});
+
+test('an agent’s diff comes until the last panel that shows it is closed', async () => {
+  const heard: string[] = [];
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ agents: [agent('a', { runtime: 'local' })] }));
+    socket.onAny((event: string) => event.endsWith('-diff') && heard.push(event));
+  };
+  const panels = (...names: string[]) =>
+    inRoom(
+      'panels',
+      names.map((name) => <SidePanel key={name} />),
+    );
+  const view = render(panels('one', 'two'));
+  await vi.waitFor(() => expect(heard).toEqual(['request-diff', 'request-diff']));
+  view.rerender(panels('one'));
+  view.rerender(panels('one', 'two'));
+  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  view.rerender(panels());
+  await vi.waitFor(() => expect(heard).toEqual([...Array(3).fill('request-diff'), 'hide-diff']));
 });
 
 test('a cloud run shows the selected agent’s own details', async () => {

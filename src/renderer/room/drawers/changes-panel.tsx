@@ -3,6 +3,7 @@ import { DiffViewer } from '../../content/code/diff-viewer';
 import { Label } from '../../kit/label';
 import { LoadError } from '../../kit/load-error';
 import { RightOverlay } from '../../kit/right-overlay';
+import { Skeleton } from '../../kit/skeleton';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
 import { Link } from '../../navigation/router';
@@ -13,7 +14,7 @@ import { useRoomEvent } from '../context/use-live-resource';
 /** What the selected agent has changed or, for one in the cloud, where its work goes. */
 export function SidePanel() {
   const room = useRoomContext();
-  const { selectedDiff, selectedAgentId, connected, requestDiff } = room;
+  const { selectedDiff, selectedAgentId, connected, requestDiff, showDiff } = room;
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
   const [failure, setFailure] = useState('');
   const load = useCallback(() => {
@@ -21,11 +22,13 @@ export function SidePanel() {
     if (selectedAgentId && connected) requestDiff(selectedAgentId);
   }, [selectedAgentId, connected, requestDiff]);
   useEffect(load, [load]);
+  useEffect(() => (selectedAgentId ? showDiff(selectedAgentId) : undefined), [selectedAgentId, showDiff]);
   useRoomEvent('error', (sentence, refused) => {
     if (refused === 'request-diff') setFailure(sentence);
   });
   // "No changes" is said only when that is known.
   const error = connected ? failure : 'Not connected to the session.';
+  const isLoading = !error && Boolean(selectedAgentId && !(selectedAgentId in room.diffByAgent));
   const files = useMemo(() => selectedDiff.match(/^diff --git /gm)?.length ?? 0, [selectedDiff]);
   return (
     <RightOverlay
@@ -40,7 +43,8 @@ export function SidePanel() {
             <LoadError message={error} onRetry={load} />
           </div>
         )}
-        {!isCloud && (selectedDiff || !error) && (
+        {!isCloud && isLoading && <Skeleton className="m-4 h-24" />}
+        {!isCloud && !isLoading && (selectedDiff || !error) && (
           <DiffViewer socket={room.socket} initialPatch={selectedDiff} agentId={selectedAgentId} hideHeader />
         )}
       </div>

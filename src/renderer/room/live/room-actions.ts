@@ -52,6 +52,9 @@ export function roomActions(
     (refusal, ...more) =>
       refusal !== null && onRefused(refusedFor(refusal, ...more));
 
+  /** The agents whose diffs are shown, once for each panel. */
+  const shownDiffs: string[] = [];
+
   const hideDriveRequest = (request: DriveRequest) =>
     change({ answeredRequestIds: [...getState().answeredRequestIds, driveRequestId(request)] });
 
@@ -77,6 +80,14 @@ export function roomActions(
     notifySpaceTyping: (isTyping: boolean, threadId?: string) => void emit('space-typing', isTyping, threadId),
 
     requestDiff: (agentId?: string) => void emit('request-diff', agentId),
+    /** For a panel that shows an agent's diff until the answer is called: the server sends it no longer than needed. */
+    showDiff(agentId: string): () => void {
+      shownDiffs.push(agentId);
+      return () => {
+        shownDiffs.splice(shownDiffs.indexOf(agentId), 1);
+        if (!shownDiffs.includes(agentId)) emit('hide-diff', agentId);
+      };
+    },
     /** Answers why it can't be done, or null once it is. */
     revertChanges: (message: { messageId: string; agentId: string }) =>
       new Promise<string | null>((resolve) => {
