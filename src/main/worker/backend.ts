@@ -8,6 +8,7 @@ import type {
   RunUsage,
 } from '../../common/worker';
 import type { ReadReport } from './edits/told-edit';
+import type { Reply } from './events/reply';
 import type { InstalledTool } from './tool-process';
 
 export type { AgentBackendKind, AgentEvent, McpServerSpec };
@@ -49,7 +50,7 @@ export interface BackendBuildOptions extends RunOrder {
 
 /** What the run driver and a backend share while they read one run's output. */
 export interface StreamParseContext {
-  assistantBuf: { value: string };
+  assistantBuf: Reply;
   thinkingBuf: { value: string };
   gotTerminalEvent: { value: boolean };
   /** The tool's whole standard error text so far. */

@@ -236,22 +236,23 @@ export class ClaudeCodeBackend implements AgentBackend {
     mode: 'append' | 'replace',
     { assistantBuf }: StreamParseContext,
   ): boolean {
-    const reply = assistantBuf.value;
+    const { length } = assistantBuf.value;
     const segment = this.segments.get(id);
     // Only the end of the reply can still change: what comes after would lose its place.
-    if (segment && segment.start + segment.text.length !== reply.length) return false;
+    if (segment && segment.start + segment.text.length !== length) return false;
     if (!incoming || (mode === 'replace' && segment?.text === incoming)) return false;
     if (!segment || segment.next) {
+      const { ending } = assistantBuf;
       const gap =
-        !reply || segment?.next === 'line' || reply.endsWith('\n\n') ? '' : reply.endsWith('\n') ? '\n' : '\n\n';
-      this.segments.set(id, { start: reply.length + gap.length, text: incoming });
-      assistantBuf.value = reply + gap + incoming;
+        length === 0 || segment?.next === 'line' || ending === '\n\n' ? '' : ending.endsWith('\n') ? '\n' : '\n\n';
+      this.segments.set(id, { start: length + gap.length, text: incoming });
+      assistantBuf.append(gap + incoming);
     } else if (mode === 'append') {
       segment.text += incoming;
-      assistantBuf.value += incoming;
+      assistantBuf.append(incoming);
     } else {
       segment.text = incoming;
-      assistantBuf.value = reply.slice(0, segment.start) + incoming;
+      assistantBuf.value = assistantBuf.value.slice(0, segment.start) + incoming;
     }
     return true;
   }

@@ -293,11 +293,14 @@ export class OpencodeBackend implements AgentBackend {
     else if (isWhole && received.startsWith(text)) piece = '';
     sent.set(partId, isWhole ? text : received + text);
     if (!piece) return events;
-    const buffer = isThought ? thinkingBuf : assistantBuf;
+    if (isThought) {
+      thinkingBuf.value += piece;
+      return [...events, { kind: 'thinking_delta', text: thinkingBuf.value }];
+    }
     // Parts read as paragraphs.
-    const isNewParagraph = !isThought && !received && /\S$/.test(buffer.value.slice(-1)) && /^\S/.test(piece);
-    buffer.value += isNewParagraph ? `\n\n${piece}` : piece;
-    return [...events, { kind: isThought ? 'thinking_delta' : 'assistant_delta', text: buffer.value }];
+    const isNewParagraph = !received && /\S$/.test(assistantBuf.ending) && /^\S/.test(piece);
+    assistantBuf.append(isNewParagraph ? `\n\n${piece}` : piece);
+    return [...events, { kind: 'assistant_delta', text: assistantBuf.value }];
   }
 
   private parseTool(part: JsonRecord, context: StreamParseContext): AgentEvent[] {
