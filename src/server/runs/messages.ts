@@ -224,20 +224,19 @@ export function lastReply(db: Database, runId: string, { onlyFinished = false } 
   return null;
 }
 
-/** What a run has shown beside its words, in all or between two times, oldest first: each of it is a message of its own. */
+/** What a run has shown beside its words, oldest first: each of it is a message of its own. */
 export const shownBy = <Field extends 'ui' | 'docs' | 'questions'>(
   db: Database,
   runId: string | null | undefined,
   field: Field,
-  { after = 0, before = Number.MAX_SAFE_INTEGER } = {},
 ): NonNullable<ChatMessage[Field]>[] =>
   db
     .prepare<unknown[], string>(
-      `SELECT body -> @path FROM messages WHERE run_id = @run AND ts > @after AND ts < @before
-       AND call_id IS NULL AND body -> @path IS NOT NULL ORDER BY ts`,
+      `SELECT body -> @path FROM messages WHERE run_id = @run AND call_id IS NULL AND body -> @path IS NOT NULL
+       ORDER BY ts`,
     )
     .pluck()
-    .all({ run: runId ?? null, path: `$.${field}`, after, before })
+    .all({ run: runId ?? null, path: `$.${field}` })
     .map((shown) => JSON.parse(shown));
 
 /** An agent's words with its run's visuals. */

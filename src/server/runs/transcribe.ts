@@ -101,8 +101,11 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
 }
 
 /** The ids of the calls that have begun and not ended. */
-export const openCalls = ({ calls }: Transcript): string[] =>
-  [...calls].flatMap(([callId, { isOpen }]) => (isOpen ? callId : []));
+export function openCalls({ calls }: Transcript): string[] {
+  const ids: string[] = [];
+  for (const [callId, { isOpen }] of calls) if (isOpen) ids.push(callId);
+  return ids;
+}
 
 /** Gives everything that still streams its last state; calls without an end take the status of the run's. */
 export function closeAll(transcript: Transcript, status: 'done' | 'error'): MessageChange[] {

@@ -6,7 +6,7 @@ import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { insertRow } from '../../core/insert-row';
 import { maskSecrets } from '../../masking/mask-secrets';
-import { messageRow, shownBy } from '../../runs/messages';
+import { messageRow } from '../../runs/messages';
 import { visualText } from '../../runs/visual-text';
 import { indexText, type SearchIndex } from '../../search/search-index';
 import { dayOf } from '../../search/words';
@@ -34,13 +34,25 @@ export function plainText({ role, space, content }: ChatMessage): string {
   return maskSecrets(role === 'user' ? typedText({ content: read, space }) : read).slice(0, MAX_TEXT);
 }
 
-/** What an agent has shown since its last words before these. */
-function figuresOf(db: Database, { run_id, ts }: CapturedRow): string {
-  const after = db
-    .prepare<unknown[], number>('SELECT ifnull(max(ts), 0) FROM captured_messages WHERE run_id = ? AND ts < ?')
+const RUN_START = '(SELECT started_at FROM runs WHERE id = @run_id)';
+
+/**
+ * What an agent has shown since its last words before these. It is looked for by the room's order, from there on: a long
+ * run has thousands of messages, and nearly all of them are older.
+ */
+function figuresOf(db: Database, captured: CapturedRow): string {
+  if (!captured.run_id) return '';
+  const lastWords = `SELECT ts FROM captured_messages WHERE room_id = @room_id AND conversation = @conversation
+    AND ts < @ts AND ts >= ${RUN_START} AND +run_id = @run_id ORDER BY ts DESC LIMIT 1`;
+  const shown = db
+    .prepare<unknown[], string>(
+      `SELECT body -> '$.ui' FROM messages WHERE room_id = @room_id AND ts < @ts
+       AND ts >= ifnull((${lastWords}), ${RUN_START}) AND +run_id = @run_id AND call_id IS NULL
+       AND body -> '$.ui' IS NOT NULL ORDER BY ts`,
+    )
     .pluck()
-    .get(run_id, ts)!;
-  return shownBy(db, run_id, 'ui', { after, before: ts }).map(visualText).join('\n\n');
+    .all(captured);
+  return shown.map((ui) => visualText(JSON.parse(ui))).join('\n\n');
 }
 
 /** An agent's words come with the figures that it has shown above them. Each row of a table is a few words then. */
