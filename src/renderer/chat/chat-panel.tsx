@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type Ref, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { WAITS_FOR_APPROVAL } from '../../common/approval-modes';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
@@ -9,6 +9,7 @@ import { AgentMark } from '../kit/brand/agent-mark';
 import { Button } from '../kit/button';
 import { NewWords } from '../kit/new-words';
 import { cn } from '../lib/cn';
+import { inStretches, useInStretches } from '../lib/in-stretches';
 import { useTheme } from '../state/theme';
 import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
 import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
@@ -22,15 +23,15 @@ import {
   type TranscriptPlace,
   TranscriptPlaceContext,
 } from './list/transcript-row';
-import { personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
+import { innerRows, personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
 import { LastAsked } from './message/last-asked';
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { PendingApprovalsContext } from './message/tools/awaited-call';
 import { answeredBy } from './timeline/answers';
-import { placeRequests, unplacedRequests } from './timeline/approvals';
-import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
+import { placeRequests, requestsIn, unplacedRequests } from './timeline/approvals';
+import { busyOrbState, createGrouping, createTurns, matchReceipts } from './timeline/timeline';
 
 interface Props extends MessageActions {
   /** The room's whole list. */
@@ -65,20 +66,28 @@ const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
 
 /** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
-function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {
-  const own = messages.filter((message) =>
+const belongsTo =
+  (agentId: string | null | undefined, since = 0) =>
+  (message: ChatMessage) =>
     agentId
       ? message.agentId === agentId || (!message.agentId && !(isRoomNote(message) && message.ts < since))
-      : !isSpaceMessage(message),
-  );
-  return placeRequests(own);
-}
+      : !isSpaceMessage(message);
+
+const questionsIn = (messages: readonly ChatMessage[]) =>
+  messages.flatMap(({ questions }) => (questions?.length ? [questions] : []));
+const unfinishedIn = (messages: readonly ChatMessage[]) => messages.filter(({ status }) => status === 'streaming');
 
 /** The conversation with an agent: its work in turns, followed to its end until the reader moves away. */
 export function ChatPanel(props: Props) {
   const { messages, filterAgentId, hasMoreHistory = false, loadingOlderHistory = false, loadOlderHistory } = props;
   const since = props.agents?.find(({ id }) => id === filterAgentId)?.createdAt;
-  const shown = useMemo(() => shownMessages(messages, filterAgentId, since), [messages, filterAgentId, since]);
+  const ownIn = useCallback(
+    (messages: readonly ChatMessage[]) => messages.filter(belongsTo(filterAgentId, since)),
+    [filterAgentId, since],
+  );
+  const own = useInStretches(messages, ownIn);
+  const requests = useInStretches(own, requestsIn);
+  const shown = useMemo(() => placeRequests(own, requests), [own, requests]);
   // A person can ask as well, for what they do in the agent's folder before it has said a word.
   const asks = props.pendingApprovals?.some(({ agentId }) => !filterAgentId || agentId === filterAgentId);
   const empty = !asks && !props.sending?.length && shown.every(isRoomNote);
@@ -186,12 +195,18 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
 
 function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   const { hasMoreHistory = false, loadingOlderHistory = false, memoryReceipts = NO_RECEIPTS } = props;
-  const items = useMemo(() => coalesceTurns(groupMessages(shown)), [shown]);
-  const asked = useMemo(() => shown.flatMap(({ questions }) => (questions?.length ? [questions] : [])), [shown]);
+  const [{ group, turnsOf, innerRowsOf }] = useState(() => ({
+    group: createGrouping(),
+    turnsOf: createTurns(),
+    innerRowsOf: inStretches(innerRows),
+  }));
+  const parts = useMemo(() => group(shown), [group, shown]);
+  const items = useMemo(() => turnsOf(parts), [turnsOf, parts]);
+  const asked = useInStretches(shown, questionsIn);
   const isBusy = props.agentStatus === 'running';
   const rows = useMemo(
-    () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy, asked),
-    [items, memoryReceipts, isBusy, asked],
+    () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy, asked, innerRowsOf(parts)),
+    [items, memoryReceipts, isBusy, asked, innerRowsOf, parts],
   );
   const reply = shown.findLast(
     ({ role, content, questions, status }) =>
@@ -257,7 +272,7 @@ function AtWork({
   pendingApprovals,
   compact = false,
 }: Props & { shown: ChatMessage[] }) {
-  const state = useMemo(() => busyOrbState(shown), [shown]);
+  const state = busyOrbState(useInStretches(shown, unfinishedIn));
   const agent = agents.find(({ id, status }) => (filterAgentId ? id === filterAgentId : status === 'running'));
   const isAsking = pendingApprovals?.some(({ agentId }) => agentId === agent?.id);
   const { color } = normalizeAgentFace(agent?.face, agent?.label ?? '');

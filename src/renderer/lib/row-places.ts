@@ -10,26 +10,33 @@ export interface KeyedRow {
 
 export interface RowPlaces<Row extends KeyedRow = KeyedRow> {
   rows: Row[];
-  indexOf: ReadonlyMap<string, number>;
+  heights: Map<string, number>;
   /** The known or supposed heights of the rows above each index; one longer than the rows. */
   above: Float64Array;
 }
 
-/** `heights` holds what is known from drawing, and takes in what is supposed of the others. */
+/**
+ * `heights` holds what is known from drawing, and takes in what is supposed of the others. Rows that the list began with
+ * before are still where they were.
+ */
 export function placeRows<Row extends KeyedRow>(
   rows: Row[],
   heights: Map<string, number>,
   heightOf: (row: Row) => number,
+  former?: RowPlaces<Row>,
 ): RowPlaces<Row> {
-  const indexOf = new Map<string, number>();
   const above = new Float64Array(rows.length + 1);
-  rows.forEach((row, index) => {
-    indexOf.set(row.key, index);
+  const placed = former?.heights === heights ? former.rows : [];
+  let index = 0;
+  while (index < rows.length && (rows[index] === placed[index] || rows[index]!.key === placed[index]?.key)) index++;
+  if (former) above.set(former.above.subarray(0, index + 1));
+  for (; index < rows.length; index++) {
+    const row = rows[index]!;
     const height = heights.get(row.key) ?? heightOf(row);
     heights.set(row.key, height);
     above[index + 1] = above[index]! + height;
-  });
-  return { rows, indexOf, above };
+  }
+  return { rows, heights, above };
 }
 
 /** Neighbouring rows that aren't drawn, `to` not included. */
@@ -41,19 +48,20 @@ export interface Gap {
 /** What stands in the list: a drawn row, or a gap. */
 export type Part<Row> = { row: Row; gap?: undefined } | { gap: Gap; row?: undefined };
 
-export function partsOf<Row extends KeyedRow>(
-  { rows, indexOf }: RowPlaces<Row>,
-  drawn: ReadonlySet<string>,
-): Part<Row>[] {
-  const indexes = [...drawn].flatMap((key) => indexOf.get(key) ?? []).sort((a, b) => a - b);
+export function partsOf<Row extends KeyedRow>({ rows }: RowPlaces<Row>, drawn: ReadonlySet<string>): Part<Row>[] {
   const parts: Part<Row>[] = [];
-  let next = 0;
-  for (const index of [...indexes, rows.length]) {
-    if (index > next) parts.push({ gap: { from: next, to: index } });
-    if (index < rows.length) parts.push({ row: rows[index]! });
-    next = index + 1;
+  let end = rows.length;
+  // From the end, where a reader mostly is.
+  for (let index = rows.length - 1, left = drawn.size; index >= 0 && left > 0; index--) {
+    const row = rows[index]!;
+    if (!drawn.has(row.key)) continue;
+    if (index + 1 < end) parts.push({ gap: { from: index + 1, to: end } });
+    parts.push({ row });
+    end = index;
+    left--;
   }
-  return parts;
+  if (end > 0) parts.push({ gap: { from: 0, to: end } });
+  return parts.reverse();
 }
 
 /** The rows of a gap that lie between two heights, counted from the gap's own top. */

@@ -36,6 +36,9 @@ function shownPartOf(view: HTMLElement): { top: number; bottom: number } {
   return { top: Math.max(top, 0), bottom: Math.min(bottom, innerHeight) };
 }
 
+/** Without those that the list no longer has. */
+const drawnIn = (parts: Part<KeyedRow>[]): string[] => parts.flatMap(({ row }) => row?.key ?? []);
+
 export interface RowWindow<Row extends KeyedRow> {
   places: RowPlaces<Row>;
   parts: Part<Row>[];
@@ -72,12 +75,14 @@ export function useRowWindow<Row extends KeyedRow>(
   const [heights, setHeights] = useState(() => new Map<string, number>());
   const [looks, setLooks] = useState(0);
   const [kept] = useState(() => new Set<string>());
-  const places = useMemo(() => placeRows(rows, heights, heightOf), [rows, heights, heightOf]);
+  const placed = useRef<RowPlaces<Row>>(undefined);
+  const places = useMemo(() => placeRows(rows, heights, heightOf, placed.current), [rows, heights, heightOf]);
   const parts = useMemo(() => partsOf(places, drawn), [places, drawn]);
 
   const latest = useRef({ places, parts });
   useLayoutEffect(() => {
     latest.current = { places, parts };
+    placed.current = places;
   }, [places, parts]);
 
   /** The undrawn rows in the view and so far around it, the nearest first. */
@@ -125,7 +130,7 @@ export function useRowWindow<Row extends KeyedRow>(
   const drawAll = useCallback((until: number) => {
     keepsAll.current = true;
     const { places, parts } = latest.current;
-    const before = new Set(parts.flatMap(({ row }) => row?.key ?? []));
+    const before = new Set(drawnIn(parts));
     for (let next = 0; next < places.rows.length && performance.now() < until; next += DRAWN_OF_ALL) {
       const keys = places.rows.slice(next, next + DRAWN_OF_ALL).map(({ key }) => key);
       flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
@@ -155,7 +160,7 @@ export function useRowWindow<Row extends KeyedRow>(
     if (far.length === 0) return;
     const gone = new Set(far.map(({ key }) => key));
     setHeights((heights) => new Map([...heights, ...far.map(({ key, height }) => [key, height] as const)]));
-    setDrawn((drawn) => new Set([...drawn].filter((key) => !gone.has(key))));
+    setDrawn(new Set(drawnIn(parts).filter((key) => !gone.has(key))));
   }, [view, list, kept, limits]);
 
   const drawVisible = useCallback(
@@ -164,7 +169,7 @@ export function useRowWindow<Row extends KeyedRow>(
       // Not in a frame: a hidden window has none, and a hidden tab hears of no new sizes.
       setTimeout(giveUpFarRows);
       if (rows.length === 0) return;
-      setDrawn((drawn) => new Set([...drawn, ...rows.map(({ key }) => key)]));
+      setDrawn(new Set([...drawnIn(latest.current.parts), ...rows.map(({ key }) => key)]));
       setLooks((looks) => looks + 1);
     },
     [undrawn, giveUpFarRows],

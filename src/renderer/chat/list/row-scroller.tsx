@@ -145,8 +145,8 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
   useImperativeHandle(ref, () => ({
     toEnd: () => follow.current?.resume(),
     reveal(key) {
-      const index = places.indexOf.get(key);
-      if (index === undefined) return null;
+      const index = rows.findIndex((row) => row.key === key);
+      if (index < 0) return null;
       follow.current?.letGo();
       draw(rows.slice(Math.max(0, index - AROUND_TARGET), index + AROUND_TARGET + 1).map((row) => row.key));
       const element = drawnRow(list.current!, key)!;

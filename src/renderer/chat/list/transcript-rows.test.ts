@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../common/chat';
-import { coalesceTurns, groupMessages } from '../timeline/timeline';
-import { transcriptRows } from './transcript-rows';
+import { inStretches } from '../../lib/in-stretches';
+import { isEqual } from '../../lib/keep-unchanged';
+import { playedTranscript } from '../timeline/played-transcript';
+import { coalesceTurns, createGrouping, createTurns, groupMessages } from '../timeline/timeline';
+import { innerRows, transcriptRows } from './transcript-rows';
 
 const MINUTE = 60_000;
 
@@ -63,4 +66,34 @@ test('an answer counts as one once its run has ended, and earlier ones stay', ()
   expect(canCopy(talk, true)).toEqual(['assistant 0']);
   expect(canCopy([...talk, ...run], true)).toEqual(['assistant 0', 'assistant 2']);
   expect(canCopy([...talk, ...run], false)).toEqual(['assistant 0', 'assistant 2', 'assistant 6']);
+});
+
+test('a transcript that goes on shows the same as one that is opened by then', () => {
+  for (let seed = 1; seed <= 20; seed++) {
+    const group = createGrouping();
+    const turnsOf = createTurns();
+    const innerRowsOf = inStretches(innerRows);
+    for (const messages of playedTranscript(seed)) {
+      const parts = group(messages);
+      const rows = transcriptRows(turnsOf(parts), new Map(), false, [], innerRowsOf(parts));
+      const opened = transcriptRows(coalesceTurns(groupMessages(messages)), new Map());
+      if (!isEqual(rows, opened)) expect(rows).toEqual(opened);
+    }
+  }
+});
+
+test.each([
+  ['says what it does', { content: 'Next', thinking: 'Hmm' }],
+  ['only thinks', { content: '', thinking: 'Hmm' }],
+])('one more step of a run that %s leaves what is finished alone', (_what, words) => {
+  const step = (n: number) => [
+    ...(n % 3 === 0 ? [message('assistant', 3 * n, { content: 'So far' })] : []),
+    message('assistant', 3 * n + 1, words),
+    message('tool', 3 * n + 2),
+  ];
+  const messages = Array.from({ length: 100 }, (_, n) => step(n)).flat();
+  const group = createGrouping();
+  const before = group(messages);
+  const changed = group([...messages, ...step(100)]).filter((part) => !before.includes(part));
+  expect(changed.length).toBeLessThan(10);
 });

@@ -2,16 +2,17 @@
 import type { ChatMessage } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
 import type { ClarifyingQuestion } from '../../../common/worker';
+import { isEqual } from '../../lib/keep-unchanged';
 import { GROUP_WINDOW_MS } from '../message/slack-row';
 import { answeredBy } from '../timeline/answers';
 import {
   type ChatItem,
+  INNER_PART,
   isArdixAnswer,
   itemAgentId,
   itemKey,
   lastReplyOf,
   sameChatItem,
-  sameFacts,
   type TurnChunk,
   type TurnFacts,
   turnFacts,
@@ -69,6 +70,19 @@ function repliesAfterApproval(items: ChatItem[], index: number): boolean {
   return false;
 }
 
+const innerRow = (item: TurnChunk): TranscriptRow => ({
+  key: itemKey(item),
+  item,
+  agentId: itemAgentId(item),
+  turn: INNER_PART,
+  showAvatar: false,
+});
+
+/** The rows of a turn's parts, for what their turns show of them to be added. */
+export const innerRows = (parts: readonly TurnChunk[]): TranscriptRow[] => parts.map(innerRow);
+
+const partsOf = (items: ChatItem[]) => items.flatMap((item) => (item.type === 'turn' ? item.items : item));
+
 /**
  * `isBusy`: the agent is at work, on what the last person's message asked for. `asked` are the questions of each card in the
  * transcript.
@@ -78,29 +92,45 @@ export function transcriptRows(
   receipts: Map<string, MemoryReceipt>,
   isBusy = false,
   asked: ClarifyingQuestion[][] = [],
+  inner = innerRows(partsOf(items)),
 ): TranscriptRow[] {
   const lastFinished = isBusy ? items.findLastIndex((item) => personMessage(item)) : items.length;
-  return items.flatMap((item, index): TranscriptRow[] => {
+  const rows = [...inner];
+  let next = 0;
+  for (const [index, item] of items.entries()) {
+    const first = next;
     const key = itemKey(item);
     const agentId = itemAgentId(item);
     const person = personMessage(item);
     const showAvatar = person ? startsAnew(person, personMessage(items[index - 1])) : isFirstOfAgent(items, index);
     const receipt = receipts.get(key);
     const isUnfinished = index > lastFinished;
-    const questions = person && answeredBy(person.content, asked);
-    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt, isUnfinished, questions }];
-    const facts = turnFacts(item.items);
-    const hasNoAnswer = isUnfinished || (facts.lastReplyId && repliesAfterApproval(items, index));
-    const turn = hasNoAnswer ? { ...facts, lastReplyId: undefined } : facts;
-    return item.items.map((part, at) => ({
-      key: itemKey(part),
-      item: part,
-      agentId,
-      turn,
-      showAvatar: showAvatar && at === 0,
-      receipt: at === item.items.length - 1 ? receipt : undefined,
-    }));
-  });
+    if (item.type !== 'turn') {
+      const questions = person && answeredBy(person.content, asked);
+      rows[next++] = { key, item, agentId, showAvatar, receipt, isUnfinished, questions };
+      continue;
+    }
+    next += item.items.length;
+    const last = next - 1;
+    const { startTs, modelId, lastReplyId, ...end } = turnFacts(item.items);
+    const hasAnswer = lastReplyId && !isUnfinished && !repliesAfterApproval(items, index);
+    const reply = hasAnswer ? first + item.items.findLastIndex((part) => itemKey(part) === lastReplyId) : last;
+    for (const at of new Set([first, reply, last])) {
+      rows[at] = {
+        ...rows[at]!,
+        agentId,
+        turn: {
+          startTs,
+          modelId,
+          lastReplyId: hasAnswer && at === reply ? lastReplyId : undefined,
+          ...(at === last ? end : INNER_PART),
+        },
+        showAvatar: showAvatar && at === first,
+        receipt: at === last ? receipt : undefined,
+      };
+    }
+  }
+  return rows;
 }
 
 /** Whether both draw the same. */
@@ -112,4 +142,4 @@ export const sameRow = (a: TranscriptRow, b: TranscriptRow): boolean =>
   a.isUnfinished === b.isUnfinished &&
   a.questions === b.questions &&
   sameChatItem(a.item, b.item) &&
-  sameFacts(a.turn, b.turn);
+  isEqual(a.turn, b.turn);

@@ -1,8 +1,9 @@
 import { memo, type ReactNode } from 'react';
 import type { MemoryReceipt } from '../../../common/memory';
+import { isEqual } from '../../lib/keep-unchanged';
 import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { MemoryUsedChip } from '../ardix/memory-used-chip';
-import { itemKey, sameFacts, sameItems, type TurnChunk, type TurnFacts, turnFacts } from '../timeline/timeline';
+import { itemKey, sameItems, type TurnChunk, type TurnFacts, turnFacts } from '../timeline/timeline';
 import { FilesChangedChip } from './files-changed-chip';
 import { MessageBubble, type MessagePlace } from './message-bubble';
 import { ResponseAvatar } from './response-avatar';
@@ -61,7 +62,7 @@ export const AssistantTurn = memo(
   },
   ({ items, turn, ...a }, { items: otherItems, turn: otherTurn, ...b }) =>
     sameItems(items, otherItems) &&
-    sameFacts(turn, otherTurn) &&
+    isEqual(turn, otherTurn) &&
     [...new Set([...Object.keys(a), ...Object.keys(b)])].every(
       (key) => a[key as keyof typeof a] === b[key as keyof typeof b],
     ),

@@ -1,13 +1,16 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import type { ChatMessage } from '../../../common/chat';
+import { useInStretches } from '../../lib/in-stretches';
 import { readAnswers } from '../timeline/answers';
 import { isForAgent } from '../timeline/for-agent';
 
 /** What was written to agents, the oldest first. */
 const AskedContext = createContext<ChatMessage[]>([]);
 
+const askedIn = (messages: readonly ChatMessage[]) => messages.filter(isForAgent);
+
 export function LastAsked({ messages, children }: { messages: ChatMessage[]; children: ReactNode }) {
-  return <AskedContext value={useMemo(() => messages.filter(isForAgent), [messages])}>{children}</AskedContext>;
+  return <AskedContext value={useInStretches(messages, askedIn)}>{children}</AskedContext>;
 }
 
 const useAskedSince = ({ agentId, ts }: ChatMessage) =>

@@ -1,11 +1,14 @@
 /** Where a transcript shows what agents ask its people to allow. */
 import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
 
+export const requestsIn = (messages: readonly ChatMessage[]): ToolApprovalRequest[] =>
+  messages.flatMap(({ approval }) => approval ?? []);
+
 /** Each request stands once: where it was made, as the transcript told of it last. */
-export function placeRequests(messages: ChatMessage[]): ChatMessage[] {
-  const told = new Map<string, ToolApprovalRequest>();
-  for (const { approval } of messages) if (approval) told.set(approval.id, approval);
-  if (told.size === 0) return messages;
+export function placeRequests(messages: ChatMessage[], requests = requestsIn(messages)): ChatMessage[] {
+  const told = new Map(requests.map((request) => [request.id, request]));
+  // Mostly each was told of once.
+  if (told.size === requests.length) return messages;
   return messages.flatMap((message) => {
     if (!message.approval) return message;
     const approval = told.get(message.approval.id);

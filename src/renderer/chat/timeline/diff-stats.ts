@@ -16,9 +16,8 @@ const fileChanges = perMessage(({ id, diffPatch = '', canRevert }) =>
   })),
 );
 
-/** The calls that changed a file, without those whose change was taken back. */
-export const editsAmong = (calls: ChatMessage[]): ChatMessage[] =>
-  calls.filter(({ diffPatch, reverted }) => diffPatch && !reverted);
+/** A call whose change of a file wasn't taken back. */
+export const isEdit = ({ diffPatch, reverted }: ChatMessage): boolean => Boolean(diffPatch && !reverted);
 
 /** What the calls of one turn changed, all their edits added up. */
 export function diffStats(calls: ChatMessage[]): TurnDiffStats {

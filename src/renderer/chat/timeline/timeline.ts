@@ -4,9 +4,10 @@
  */
 import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
-import { diffStats, editsAmong, type TurnDiffStats } from './diff-stats';
+import { inStretches, lengthInCommon } from '../../lib/in-stretches';
+import { diffStats, isEdit, type TurnDiffStats } from './diff-stats';
 import { perMessage } from './per-message';
-import { coalesceTodoMessages, messageHasTodos } from './todos';
+import { coalesceTodoMessages, messageHasTodos, todoMessages } from './todos';
 import { type ToolCategory, toolCategoryFor } from './tool-message';
 
 interface MessageItem {
@@ -92,7 +93,14 @@ export const toolGroupMessages = entriesOf('tool');
 /** @public */
 export const toolGroupThoughts = entriesOf('thought');
 
-export function groupMessages(messages: ChatMessage[]): TurnChunk[] {
+/** Whether an item shares no thinking with the one before it, and so is the same whatever that is. */
+function standsAlone(item: TurnChunk): boolean {
+  if (item.type !== 'tools') return item.message.role !== 'assistant';
+  const { type, message } = item.entries[0]!;
+  return type === 'tool' || isThinkingOnlyMessage(message);
+}
+
+function groupInOrder(messages: ChatMessage[]): TurnChunk[] {
   const items: TurnChunk[] = [];
   let pending: ToolsEntry[] = [];
   const close = () => {
@@ -100,7 +108,7 @@ export function groupMessages(messages: ChatMessage[]): TurnChunk[] {
     if (first) items.push({ type: 'tools', key: `tools-${first.message.id}`, entries: pending });
     pending = [];
   };
-  for (const message of coalesceTodoMessages(messages)) {
+  for (const message of messages) {
     if (isThinkingOnlyMessage(message)) {
       pending.push({ type: 'thought', message });
     } else if (message.role === 'tool' && !messageHasTodos(message)) {
@@ -113,6 +121,29 @@ export function groupMessages(messages: ChatMessage[]): TurnChunk[] {
   close();
   return absorbAdjacentThinking(items);
 }
+
+/** `groupMessages` for a transcript that goes on: what is finished never changes, so only its end is grouped anew. */
+export function createGrouping(): (messages: ChatMessage[]) => TurnChunk[] {
+  const findLists = inStretches(todoMessages);
+  let former: ChatMessage[] = [];
+  let items: TurnChunk[] = [];
+  return (all) => {
+    const messages = coalesceTodoMessages(all, findLists(all));
+    const unchanged = lengthInCommon(former, messages);
+    let at = items.length;
+    let start = former.length;
+    while (at > 0 && start >= unchanged) {
+      const item = items[--at]!;
+      if (standsAlone(item)) start = former.lastIndexOf(firstMessage(item)!, start);
+    }
+    if (start >= unchanged) start = 0;
+    former = messages;
+    items = [...items.slice(0, at), ...groupInOrder(messages.slice(start))];
+    return items;
+  };
+}
+
+export const groupMessages = (messages: ChatMessage[]): TurnChunk[] => createGrouping()(messages);
 
 /** The same copy each time, so that its bubble is not drawn anew. */
 const withoutThinking = perMessage((message): ChatMessage => ({ ...message, thinking: undefined }));
@@ -138,36 +169,52 @@ function absorbAdjacentThinking(grouped: TurnChunk[]): TurnChunk[] {
   });
 }
 
-/** Folds the consecutive work of one agent into turns. */
-export function coalesceTurns(items: TurnChunk[]): ChatItem[] {
-  const turns: ChatItem[] = [];
-  let chunks: TurnChunk[] = [];
-  const close = () => {
-    const [first] = chunks;
-    const isTurn =
-      chunks.some((item) => item.type === 'tools') ||
-      (chunks.length > 1 && chunks.some((item) => item.type === 'message'));
-    if (first && isTurn) {
-      turns.push({ type: 'turn', key: `turn-${itemKey(first)}`, agentId: itemAgentId(first), items: chunks });
-    } else {
-      turns.push(...chunks);
+const lengthOf = (item: ChatItem) => (item.type === 'turn' ? item.items.length : 1);
+
+/** `coalesceTurns` for a transcript that goes on: finished turns never change, and the last one only grows. */
+export function createTurns(): (items: TurnChunk[]) => ChatItem[] {
+  let former: TurnChunk[] = [];
+  let turns: ChatItem[] = [];
+  return (items) => {
+    const unchanged = lengthInCommon(former, items);
+    let at = turns.length;
+    let next = former.length;
+    // A part that stands alone may become one of the turn after it.
+    while (at > 0 && (next >= unchanged || isTurnChunk(turns[at - 1]!))) next -= lengthOf(turns[--at]!);
+    const open = turns[at];
+    let chunks = open?.type === 'turn' ? items.slice(next, Math.min(unchanged, next + open.items.length)) : [];
+    turns = turns.slice(0, at);
+    const close = () => {
+      const [first] = chunks;
+      const isTurn =
+        chunks.some((item) => item.type === 'tools') ||
+        (chunks.length > 1 && chunks.some((item) => item.type === 'message'));
+      if (first && isTurn) {
+        turns.push({ type: 'turn', key: `turn-${itemKey(first)}`, agentId: itemAgentId(first), items: chunks });
+      } else {
+        turns.push(...chunks);
+      }
+      chunks = [];
+    };
+    for (const item of items.slice(next + chunks.length)) {
+      if (!isTurnChunk(item)) {
+        close();
+        turns.push(item);
+        continue;
+      }
+      const current = chunks[0] && itemAgentId(chunks[0]);
+      const next = itemAgentId(item);
+      if (current && next && current !== next) close();
+      chunks.push(item);
     }
-    chunks = [];
+    close();
+    former = items;
+    return turns;
   };
-  for (const item of items) {
-    if (!isTurnChunk(item)) {
-      close();
-      turns.push(item);
-      continue;
-    }
-    const current = chunks[0] && itemAgentId(chunks[0]);
-    const next = itemAgentId(item);
-    if (current && next && current !== next) close();
-    chunks.push(item);
-  }
-  close();
-  return turns;
 }
+
+/** Folds the consecutive work of one agent into turns. */
+export const coalesceTurns = (items: TurnChunk[]): ChatItem[] => createTurns()(items);
 
 /** A run's receipt may be stored a moment after its first words. */
 const RECEIPT_SLACK_MS = 3000;
@@ -222,9 +269,25 @@ export function busyOrbState(messages: ChatMessage[]): OrbState {
 
 const NO_EDITS: ChatMessage[] = [];
 
+const isStreaming = ({ status }: ChatMessage) => status === 'streaming';
+
+/** What isn't finished in a turn, and its edits. */
+const notableIn = (items: readonly TurnChunk[]): ChatMessage[] =>
+  items
+    .flatMap((item) => (item.type === 'tools' ? item.entries.map(({ message }) => message) : item.message))
+    .filter((message) => isStreaming(message) || isEdit(message));
+
+/** By the first part of each turn, as a turn may go on for hours. */
+const findNotable = new WeakMap<TurnChunk, typeof notableIn>();
+
+/** None while the turn is at work. */
 function editsIn(items: TurnChunk[]): ChatMessage[] {
-  const edits = editsAmong(items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : [])));
-  return edits.length > 0 ? edits : NO_EDITS;
+  const [first] = items;
+  if (!first) return NO_EDITS;
+  const find = findNotable.get(first) ?? inStretches(notableIn);
+  findNotable.set(first, find);
+  const notable = find(items);
+  return notable.findLast(isStreaming) ? NO_EDITS : notable;
 }
 
 export const collectTurnDiffStats = (items: TurnChunk[]): TurnDiffStats => diffStats(editsIn(items));
@@ -239,40 +302,29 @@ export interface TurnFacts {
   edits: ChatMessage[];
 }
 
-const isAtWork = (item: TurnChunk) =>
-  item.type === 'tools'
-    ? item.entries.some(({ message }) => message.status === 'streaming')
-    : item.message.status === 'streaming';
-
 /** The last message of a turn that has words, or is getting them; a card of questions has none. */
-export const lastReplyOf = (items: TurnChunk[]): ChatMessage | undefined =>
-  items
-    .flatMap((item) => (item.type === 'message' ? [item.message] : []))
-    .findLast(({ content, status }) => content || status === 'streaming');
+export function lastReplyOf(items: TurnChunk[]): ChatMessage | undefined {
+  const item = items.findLast(
+    (item) => item.type === 'message' && (item.message.content || item.message.status === 'streaming'),
+  );
+  return item && firstMessage(item);
+}
 
 export function turnFacts(items: TurnChunk[]): TurnFacts {
-  const replies = items.flatMap((item) =>
-    item.type === 'message' && item.message.role === 'assistant' ? [item.message] : [],
-  );
+  const reply = items.find((item) => item.type === 'message' && item.message.role === 'assistant');
+  const first = reply ?? items[0];
   const last = items.at(-1);
   return {
-    startTs: replies[0]?.ts ?? (items[0] && itemStartTs(items[0])),
-    modelId: replies[0]?.modelId,
+    startTs: first && itemStartTs(first),
+    modelId: reply && firstMessage(reply)?.modelId,
     lastKey: last && itemKey(last),
     lastReplyId: lastReplyOf(items)?.id,
-    edits: items.some(isAtWork) ? NO_EDITS : editsIn(items),
+    edits: editsIn(items),
   };
 }
 
-export function sameFacts(a?: TurnFacts, b?: TurnFacts): boolean {
-  if (a === b || !a || !b) return a === b;
-  const { edits, ...facts } = a;
-  return (
-    (Object.keys(facts) as (keyof typeof facts)[]).every((key) => a[key] === b[key]) &&
-    edits.length === b.edits.length &&
-    edits.every((edit, at) => edit === b.edits[at])
-  );
-}
+/** Of a part that shows nothing of the whole, as most do: they stay as they are while the turn goes on. */
+export const INNER_PART: TurnFacts = { edits: NO_EDITS };
 
 /** Whether both draw the same: they hold the very same messages. */
 export function sameChatItem(a: ChatItem, b: ChatItem): boolean {

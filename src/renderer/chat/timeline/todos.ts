@@ -44,15 +44,21 @@ export const messageHasTodos = perMessage((message): boolean => {
   return looksLikeJson(message.content) && /"todos"\s*:/.test(message.content);
 });
 
-/** Each agent's newest list alone, at its place; all other messages stay. */
-export function coalesceTodoMessages(messages: ChatMessage[]): ChatMessage[] {
-  const isList = (message: ChatMessage) => message.role === 'tool' && messageHasTodos(message);
-  const newest = new Map<string, ChatMessage>();
-  for (const message of messages) {
-    if (isList(message)) newest.set(message.agentId ?? '', message);
-  }
-  if (newest.size === 0) return messages;
-  return messages.filter((message) => !isList(message) || newest.get(message.agentId ?? '') === message);
+export const todoMessages = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.filter((message) => message.role === 'tool' && messageHasTodos(message));
+
+/** Each agent's newest list alone, at its place; all other messages stay. `lists` are the `todoMessages` among them. */
+export function coalesceTodoMessages(messages: ChatMessage[], lists = todoMessages(messages)): ChatMessage[] {
+  const newest = new Map(lists.map((list) => [list.agentId ?? '', list]));
+  const old = lists.filter((list) => newest.get(list.agentId ?? '') !== list);
+  if (old.length === 0) return messages;
+  let next = 0;
+  const between = old.map((list) => {
+    const from = next;
+    next = messages.indexOf(list, from) + 1;
+    return messages.slice(from, next - 1);
+  });
+  return ([] as ChatMessage[]).concat(...between, messages.slice(next));
 }
 
 /** The line that sums a list up. */

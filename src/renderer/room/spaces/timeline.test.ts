@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage, SpaceMeta } from '../../../common/chat';
 import { messageIdIn } from '../../../common/message-id';
+import { playedTranscript } from '../../chat/timeline/played-transcript';
+import { isEqual } from '../../lib/keep-unchanged';
 import type { SpaceEntry } from './space-entry';
-import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
+import { buildSpaceTimeline, createSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
 
 type Draft = Partial<ChatMessage>;
 const BATCH = '00000000-0000-4000-8000-000000000000';
@@ -183,4 +185,16 @@ test('a post has the cards of its whole turn, and needs no words beside them', (
   const asking = reply('', { ui, questions: [{ id: 'q', question: 'Which?' }] });
   const { main } = fold([post('Go', 'a'), doc, asking, reply('Done', { ...RESULT, attachments: [file] })]);
   expect(main[1]).toMatchObject({ content: 'Done', ui: [ui], cards: [doc, { ui: undefined }, { id: 'Done' }] });
+});
+
+test('a transcript that goes on has the same posts as one that is opened by then', () => {
+  for (let seed = 1; seed <= 20; seed++) {
+    const build = createSpaceTimeline();
+    const running = new Set(['b']);
+    for (const messages of playedTranscript(seed)) {
+      const [grown, opened] = [build(messages, running), buildSpaceTimeline(messages, running)];
+      const isSame = isEqual(grown.main, opened.main) && isEqual([...grown.threads], [...opened.threads]);
+      if (!isSame) expect(grown).toEqual(opened);
+    }
+  }
 });

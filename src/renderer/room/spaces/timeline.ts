@@ -3,9 +3,10 @@ import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import { batchOf } from '../../../common/message-id';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
-import { diffStats, editsAmong } from '../../chat/timeline/diff-stats';
+import { diffStats, isEdit } from '../../chat/timeline/diff-stats';
 import { isForAgent } from '../../chat/timeline/for-agent';
 import { perMessage } from '../../chat/timeline/per-message';
+import { lengthInCommon } from '../../lib/in-stretches';
 import { isEqual } from '../../lib/keep-unchanged';
 import {
   type AgentEntry,
@@ -71,7 +72,7 @@ const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>
 function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
   const known = results.get(reply);
   if (known && isEqual(known.turn, turn)) return known.entry;
-  const edits = editsAmong(turn.calls);
+  const edits = turn.calls.filter(isEdit);
   const { files, added, removed } = diffStats(edits);
   const prUrls = [...new Set(reply.content.match(PR_URL_RE))];
   const entry: AgentEntry = {
@@ -107,7 +108,26 @@ interface Fold {
   /** The same of each that has its sender's id: a copy may come late. */
   sent: Map<string, PersonPost>;
   cutResults: ChatMessage[];
+  /** That of the messages before. */
+  sentBefore?: Fold['sent'];
 }
+
+const newFold = (): Fold => ({ posts: [], sent: new Map(), turns: new Map(), cutResults: [] });
+
+/** To go on with, and leave it as it is. */
+const branchOf = ({ posts, newest, sent, turns, cutResults }: Fold): Fold => ({
+  posts: posts.slice(),
+  newest,
+  sent: new Map(),
+  sentBefore: sent,
+  turns: new Map(
+    [...turns].map(([id, turn]) => [
+      id,
+      { ...turn, calls: turn.calls.slice(), ui: turn.ui.slice(), cards: turn.cards.slice() },
+    ]),
+  ),
+  cutResults: cutResults.slice(),
+});
 
 function flush({ posts, turns }: Fold, agentId: string): void {
   const turn = turns.get(agentId);
@@ -123,7 +143,7 @@ function startTurn(fold: Fold, agentId: string, turn: SpaceTurn): SpaceTurn {
 
 function addPersonMessage(fold: Fold, message: ChatMessage): void {
   const { agentId, space } = message;
-  const { posts, sent } = fold;
+  const { posts, sent, sentBefore } = fold;
   const batch = batchOf(message.id);
   if (!isSpaceMessage(message)) {
     // The agent may be in the middle of its turn.
@@ -131,7 +151,7 @@ function addPersonMessage(fold: Fold, message: ChatMessage): void {
       startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
     if (!isFromSpace(message)) return;
   }
-  const first = sent.get(batch) ?? fold.newest;
+  const first = sent.get(batch) ?? sentBefore?.get(batch) ?? fold.newest;
   const post = first && (posts[first.index] as HumanEntry);
   if (post && isCopyOfPost(first.message, message, post.agentIds)) {
     posts[first.index] = { ...post, agentIds: [...post.agentIds, agentId!] };
@@ -165,19 +185,43 @@ function addAgentMessage(fold: Fold, agentId: string, message: ChatMessage): voi
   if (message.planStatus) startTurn(fold, agentId, newTurn(turn.threadId, turn.visibleInSpace, turn.spaceId));
 }
 
-/** The posts of all spaces. An agent's turn is one of them once it is over. */
-export function buildSpaceTimeline(
-  messages: readonly ChatMessage[],
-  runningAgentIds: ReadonlySet<string>,
-): SpaceTimeline {
-  const fold: Fold = { posts: [], sent: new Map(), turns: new Map(), cutResults: [] };
+function addMessages(fold: Fold, messages: readonly ChatMessage[]): void {
   for (const message of messages) {
     if (message.role === 'user') addPersonMessage(fold, message);
     else if (isSpaceMessage(message)) {
       if (ARDIX_NAMES.includes(message.senderName) && !isBlank(message)) fold.posts.push(ardixEntry(message));
     } else if (message.agentId) addAgentMessage(fold, message.agentId, message);
   }
+}
 
+/** So many of the newest messages may still change. */
+const UNSETTLED = 100;
+
+/** `buildSpaceTimeline` for a transcript that goes on: only its newest messages are folded anew. */
+export function createSpaceTimeline() {
+  let settled: readonly ChatMessage[] = [];
+  let settledFold = newFold();
+  return (messages: readonly ChatMessage[], runningAgentIds: ReadonlySet<string>): SpaceTimeline => {
+    if (lengthInCommon(settled, messages) < settled.length) {
+      settled = [];
+      settledFold = newFold();
+    }
+    if (messages.length - settled.length > 2 * UNSETTLED) {
+      const next = messages.slice(0, -UNSETTLED);
+      addMessages(settledFold, next.slice(settled.length));
+      settled = next;
+    }
+    const fold = branchOf(settledFold);
+    addMessages(fold, messages.slice(settled.length));
+    return timelineOf(fold, runningAgentIds);
+  };
+}
+
+/** The posts of all spaces. An agent's turn is one of them once it is over. */
+export const buildSpaceTimeline: ReturnType<typeof createSpaceTimeline> = (messages, runningAgentIds) =>
+  createSpaceTimeline()(messages, runningAgentIds);
+
+function timelineOf(fold: Fold, runningAgentIds: ReadonlySet<string>): SpaceTimeline {
   const timeline: SpaceTimeline = {
     main: [],
     threads: new Map(),

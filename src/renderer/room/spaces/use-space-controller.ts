@@ -16,7 +16,7 @@ import type { SpaceContextValue } from './space-context';
 import type { SpaceTimeline } from './space-entry';
 import { GENERAL_ONLY } from './spaces';
 import { useTeamNav } from './team-nav';
-import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
+import { createSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
 import { spaceChannel, threadChat, type UnreadMap } from './unread';
 import { usePeople } from './use-people';
 import { useSpaceCapture } from './use-space-capture';
@@ -58,13 +58,14 @@ export function useShownSpace(): SpaceController {
 /** The posts of the whole room: the same object for as long as none of them changes. */
 function useRoomTimeline(): SpaceTimeline {
   const { messages, agents, statusByAgent } = useRoomContext();
+  const [build] = useState(createSpaceTimeline);
   const former = useRef<SpaceTimeline>(null);
   return useMemo(() => {
     const running = agents.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
-    const next = buildSpaceTimeline(messages, new Set(running.map(({ id }) => id)));
+    const next = build(messages, new Set(running.map(({ id }) => id)));
     former.current = former.current ? reuseUnchanged(former.current, next) : next;
     return former.current;
-  }, [messages, agents, statusByAgent]);
+  }, [build, messages, agents, statusByAgent]);
 }
 
 /** The channel whose posts the room shows now; null while something else stands in their place. */
