@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../../common/chat';
 import type { RoomInfo } from '../../../common/rooms';
 import { createStore } from '../../lib/store';
 import type { LiveRoom } from '../live/live-room';
+import { countSince } from '../live/message-list';
 import { type RoomChoices, type RoomFrame, type RoomView, startingChoices, viewOf } from './room-view';
 import { writeRoomViewPrefs } from './view-prefs';
 
@@ -36,6 +37,7 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
   let choices = startingChoices(roomId);
   /** A tile counts what came after the newest message that it had when it went live or was last in front. */
   let seenTs = 0;
+  let lookedTs = 0;
   let wasLive = false;
   const shown = createStore(look());
   let unfollow: (() => void) | null = null;
@@ -46,10 +48,12 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
     if (members.length > 0 && members !== former?.liveMembers) choices = { ...choices, rosterMembers: members };
     if (frame.variant !== 'tile' || !wasLive) seenTs = messages.at(-1)?.ts ?? 0;
     wasLive = isLive;
-    // Whoever writes in a tile has looked at it.
-    const isSeen = ({ ts, senderUserId }: ChatMessage) =>
-      ts <= seenTs || (senderUserId !== undefined && senderUserId === frame.userId);
-    const unread = messages.length - 1 - messages.findLastIndex(isSeen);
+    // Whoever writes in a tile has looked at it. What was looked through isn't again, however long nobody has seen it.
+    const isOwn = ({ senderUserId }: ChatMessage) => senderUserId !== undefined && senderUserId === frame.userId;
+    const written = messages.findLast((message) => message.ts <= lookedTs || isOwn(message));
+    if (written && isOwn(written)) seenTs = Math.max(seenTs, written.ts);
+    lookedTs = messages.at(-1)?.ts ?? 0;
+    const unread = countSince(messages, seenTs);
     return viewOf(frame, live, choices, unread, former);
   }
 

@@ -55,9 +55,26 @@ export function replaceWithCompleteHistory(current: ChatMessage[], server: reado
   ].sort(compareMessages);
 }
 
+/** Where a message stands, or -1. Its time never changes, so with that only those since then are looked through. */
+export function indexOfMessage(messages: readonly ChatMessage[], { id, ts = 0 }: Partial<TranscriptPlace>): number {
+  const index = messages.findLastIndex((message) => message.id === id || message.ts < ts);
+  return messages[index]?.id === id ? index : -1;
+}
+
+/** How many came after that time. */
+export function countSince(messages: readonly ChatMessage[], ts: number): number {
+  let [first, end] = [0, messages.length];
+  while (first < end) {
+    const middle = (first + end) >> 1;
+    if (messages[middle]!.ts > ts) end = middle;
+    else first = middle + 1;
+  }
+  return messages.length - first;
+}
+
 /** Takes in one new or changed message. A new one stands behind all of its own time. */
 export function placeMessage(current: ChatMessage[], message: ChatMessage): ChatMessage[] {
-  const index = current.findLastIndex(({ id }) => id === message.id);
+  const index = indexOfMessage(current, message);
   if (index >= 0) {
     const updated = updateMessage(current[index], message);
     return updated === current[index] ? current : current.with(index, updated);

@@ -9,6 +9,7 @@ import { createLoadFor } from '../../lib/resource';
 import { parseAgentStatus } from './agent-status';
 import {
   compareMessages,
+  indexOfMessage,
   mergeServerWindow,
   messagesOf,
   oldestOf,
@@ -68,7 +69,7 @@ export function createTranscript(
   const opened = new Set<string>();
   const loadCopy = createLoadFor(() => !hasEnded && !isCurrent);
 
-  const find = (id: string) => getState().messages.findLast((message) => message.id === id);
+  const find = (id: string, ts?: number) => getState().messages[indexOfMessage(getState().messages, { id, ts })];
 
   function stream(id: string, content: string, status?: ChatMessage['status'], append?: boolean, thinking?: string) {
     streamed.add(id);
@@ -85,7 +86,11 @@ export function createTranscript(
   }
 
   function commit(messages: ChatMessage[], more?: Partial<RoomSocketState>): void {
-    const list = ahead.size > 0 ? messages.map(withLiveText) : messages;
+    let list = messages;
+    for (const id of ahead) {
+      const at = indexOfMessage(list, { id });
+      if (at >= 0) list = list.with(at, withLiveText(list[at]!));
+    }
     ahead.clear();
     change({ ...more, messages: list, historyReachedTs: reached.get(WHOLE_ROOM)?.ts ?? null });
   }
@@ -240,7 +245,7 @@ export function createTranscript(
 
     'chat-message'(message) {
       // A message that is held may get a few fields alone.
-      if (messagesOf([{ ...find(message?.id), ...message }]).length === 0) return;
+      if (messagesOf([{ ...find(message?.id, message?.ts), ...message }]).length === 0) return;
       const messages = placeMessage(getState().messages, message);
       settle([messages.findLast(({ id }) => id === message.id)!]);
       commit(messages, withApproval(getState(), message.approval));

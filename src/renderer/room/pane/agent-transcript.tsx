@@ -65,7 +65,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const scroller = useRef<RowScrollerHandle>(null);
   useOnSent(agentId, () => scroller.current?.toEnd());
   const linked = useLinkedMessage();
-  const isHere = room.messages.some((message) => message.id === linked?.id && message.agentId === agentId);
+  const isHere = linked && room.messages.some(({ id, agentId: of }) => id === linked.id && of === agentId);
   useEffect(() => {
     if (!linked || !isHere) return;
     const frame = requestAnimationFrame(() => {
