@@ -54,22 +54,13 @@ export function ToolCallsSection({ steps, defaultExpanded = false, onRevertMessa
         <ChevronIcon expanded={expanded} className="text-muted" />
       </button>
       {expanded && (
-        <StepList steps={steps}>
-          {({ type, message }) =>
-            type === 'tool' ? (
-              <CallRow
-                key={message.id}
-                message={message}
-                isOpen={openCalls.has(message.id)}
-                onToggle={toggleCall}
-                reverts={reverts}
-                onRevertMessage={onRevertMessage}
-              />
-            ) : (
-              <ThoughtRow key={message.id} message={message} />
-            )
-          }
-        </StepList>
+        <StepList
+          steps={steps}
+          openCalls={openCalls}
+          onToggle={toggleCall}
+          reverts={reverts}
+          onRevertMessage={onRevertMessage}
+        />
       )}
     </div>
   );
@@ -92,7 +83,30 @@ function StackedIcons({ calls }: { calls: ToolCallEntry[] }) {
   );
 }
 
-function StepList({ steps, children: row }: { steps: ToolsEntry[]; children: (step: ToolsEntry) => ReactNode }) {
+interface StepsProps extends Omit<CallRowProps, 'message' | 'isOpen'> {
+  steps: ToolsEntry[];
+  openCalls: ReadonlySet<string>;
+}
+
+/** Left alone by whatever goes on in other pieces. */
+const Piece = memo(
+  function Piece({ steps, openCalls, ...call }: StepsProps) {
+    return steps.map(({ type, message }) =>
+      type === 'tool' ? (
+        <CallRow key={message.id} message={message} isOpen={openCalls.has(message.id)} {...call} />
+      ) : (
+        <ThoughtRow key={message.id} message={message} />
+      ),
+    );
+  },
+  (before, next) =>
+    before.openCalls === next.openCalls &&
+    before.onRevertMessage === next.onRevertMessage &&
+    before.steps.length === next.steps.length &&
+    before.steps.every(({ type, message }, at) => type === next.steps[at]!.type && message === next.steps[at]!.message),
+);
+
+function StepList({ steps, ...shared }: StepsProps) {
   const [mounted, setMounted] = useState(PIECE_ROWS);
   // One ahead of the list, so that a new call is there at once.
   const isBehind = mounted <= steps.length;
@@ -111,7 +125,7 @@ function StepList({ steps, children: row }: { steps: ToolsEntry[]; children: (st
         className={cn('[overflow-clip-margin:4px]', steps.length > PIECE_ROWS && '[content-visibility:auto]')}
         style={{ containIntrinsicHeight: `auto ${piece.length * STEP_HEIGHT}px` }}
       >
-        {piece.map(row)}
+        <Piece steps={piece} {...shared} />
       </div>,
     );
   }
