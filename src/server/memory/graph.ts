@@ -1,7 +1,7 @@
 import type { MemoryGraphData, MemoryGraphEdge, MemoryGraphNode, MemoryStatus } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import { readAside } from '../core/read-aside';
-import type { MemoryRow } from './memory';
+import { IS_REPLACING, type MemoryRow } from './memory';
 import { type Reader, readableTags } from './reader';
 import { repoKeyIn } from './repos';
 import { scopeName } from './scope-name';
@@ -12,7 +12,9 @@ const MAX_NODES = 400;
 
 const scopeNodeId = (tag: string) => `scope:${tag}`;
 
-function edgesOf(row: MemoryRow): MemoryGraphEdge[] {
+type GraphRow = MemoryRow & { replaced_id: string | null };
+
+function edgesOf(row: GraphRow): MemoryGraphEdge[] {
   const evidence = (JSON.parse(row.evidence) as string[])
     .filter((ref) => ref !== row.tag)
     .map((ref) => (ref.startsWith('memory:') ? ref.slice('memory:'.length) : scopeNodeId(ref)));
@@ -20,7 +22,7 @@ function edgesOf(row: MemoryRow): MemoryGraphEdge[] {
   const from = (rel: MemoryGraphEdge['rel']) => (to: string) => ({ from: row.id, to, rel });
   return [
     { from: scopeNodeId(row.tag), to: row.id, rel: 'in_scope' },
-    ...(row.supersedes_id ? [row.supersedes_id] : []).map(from('supersedes')),
+    ...(row.replaced_id ? [row.replaced_id] : []).map(from('supersedes')),
     ...evidence.map(from('evidence')),
     ...(repo ? [repo] : []).map(from('same_repo')),
   ];
@@ -44,16 +46,17 @@ export async function graphOf(
   };
   const order = "ORDER BY status <> 'archived' DESC, pinned DESC, used_in_runs DESC, seq DESC";
   const [rows, [all]] = await Promise.all([
-    readAside<MemoryRow>(
+    readAside<GraphRow>(
       db,
-      `SELECT * FROM memories INDEXED BY memories_by_weight WHERE ${qualifying} ${order} LIMIT ${MAX_NODES}`,
+      `SELECT *, iif(${IS_REPLACING}, supersedes_id) AS replaced_id FROM memories m INDEXED BY memories_by_weight
+       WHERE ${qualifying} ${order} LIMIT ${MAX_NODES}`,
       params,
     ),
     readAside<{ total: number }>(db, `SELECT count(*) AS total FROM memories WHERE ${qualifying}`, params),
   ]);
 
   const scopes = new Map<Tag, MemoryGraphNode>();
-  const shown: MemoryRow[] = [];
+  const shown: GraphRow[] = [];
   for (const row of rows) {
     const { tag } = row;
     if (scopes.size + shown.length + (scopes.has(tag) ? 1 : 2) > MAX_NODES) break;
