@@ -1,6 +1,7 @@
 /** Memories as agents read them. */
 import { randomBytes } from 'node:crypto';
 import type { MemoryScope } from '../../common/memory';
+import { withoutMiddle } from '../../common/shorten';
 import { bestPassage, clip } from '../search/passages';
 import type { Question } from '../search/question';
 import { dayOf } from '../search/words';
@@ -50,6 +51,15 @@ export function entryOf(found: Found, question: Question, length: number): strin
   const { head, text } = partsOf(found, length);
   const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
   return shown + bestPassage(question, text, length - shown.length);
+}
+
+const MAX_LAST_WORDS = 40;
+
+/** The title of what a thread decided, and how the talk on that ended: people take it back at any time. */
+export function withLastWords(found: Found): string {
+  const replies = found.content.split('\n- ').slice(1);
+  const said = replies.map((reply) => reply.replace(/^.*? wrote: /, '')).join(' ');
+  return `${headOf(found)} […] ${withoutMiddle(said, MAX_LAST_WORDS, '', 0)}`;
 }
 
 export interface Entry {

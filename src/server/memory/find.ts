@@ -25,6 +25,8 @@ export interface Found {
   isUndone?: boolean;
   /** Whose folder alone has its changes, in words. */
   onlyIn?: string;
+  /** What was said on the same thing since. Nothing is told without that. */
+  laterIds?: string[];
 }
 
 /** Whether a note still tells, in its own words, of work that was undone. Those that people pinned stay in force. */

@@ -3,8 +3,10 @@ import type { Database } from '../core/database';
 import { automationOf } from '../runs/automation-terms';
 import { conversationBegan } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
+import { laterWords } from './later-words';
 import { type MemoryRow, memoryById } from './memory';
 import type { GivenMemory } from './receipt';
+import type { Tag } from './tags';
 
 /** The receipts `r` of the conversation so far, each with the memories `g` that it gave. */
 const GIVEN_HERE = `memory_receipts r JOIN receipt_memories g ON g.receipt_id = r.id AND r.org_id = @orgId
@@ -25,7 +27,7 @@ const MAX_NAMED = 20;
 interface ChangedSince {
   /** Out of force, and the agent doesn't know yet. */
   gone: (GivenMemory & { insteadId?: string })[];
-  /** What holds instead. */
+  /** What holds instead, or was said on the same thing since. */
   instead: MemoryRow[];
 }
 
@@ -42,7 +44,7 @@ const learnedAgain = (db: Database, { org_id, tag, title, updated_at }: MemoryRo
  * What the run's conversation was given that doesn't hold any more, or not in those words. Of documents that Supermemory
  * has from elsewhere nobody here knows that.
  */
-export function changedSince(db: Database, run: RunRow): ChangedSince {
+export function changedSince(db: Database, run: RunRow, tags: Tag[]): ChangedSince {
   const changed: ChangedSince = { gone: [], instead: [] };
   if (run.origin !== 'room' || automationOf(run)?.isApart) return changed;
   const here = paramsOf(run, conversationBegan(db, run));
@@ -78,6 +80,14 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
     if (holds) changed.instead.push(holds);
     if (changed.gone.length === MAX_NAMED) break;
   }
+  const inForce = db
+    .prepare<[object], string>(
+      `SELECT DISTINCT m.id FROM ${GIVEN_HERE} JOIN memories m ON m.id = g.memory_id AND m.status = 'active'`,
+    )
+    .pluck()
+    .all(here);
+  const later = [...laterWords(db, inForce, tags).values()].flat();
+  changed.instead.push(...later.filter(({ id }) => !isGivenSince(id, 0)));
   return changed;
 }
 

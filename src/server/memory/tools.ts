@@ -64,7 +64,9 @@ async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: strin
   const { question, hits } = await findForRun(ctx, receipt, tags, query);
   const entries: Entry[] = [];
   let left = ANSWER_BYTES;
+  const isTold = (id: string) => entries.some(({ found }) => found.id === id);
   for (const found of hits) {
+    if (!found.laterIds?.every(isTold)) continue;
     // The best one comes in any case; a character takes three bytes at most.
     const lengths =
       entries.length === 0 ? [Number.MAX_SAFE_INTEGER, left, Math.floor(left / 3)] : [Number.MAX_SAFE_INTEGER];

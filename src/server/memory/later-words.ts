@@ -1,0 +1,40 @@
+/** What was said last on a thing, in whatever words. */
+import type { Database } from '../core/database';
+import { grouped } from '../core/grouped';
+import { type Found, foundOf } from './find';
+import type { MemoryRow } from './memory';
+import type { ReceiptRow } from './receipt';
+import { IN_TAGS, type Tag } from './tags';
+
+/**
+ * Which memories in force say something else on the same thing since, the last word first. On the same thing are one, what
+ * it replaced or was to replace, and what either was promoted to. What is pinned holds against all of them.
+ */
+export function laterWords(db: Database, ids: string[], tags: Tag[]): Map<string, MemoryRow[]> {
+  const rows = db
+    .prepare<[object], MemoryRow & { earlier_id: string }>(
+      `WITH RECURSIVE linked (earlier_id, id) AS (SELECT value, value FROM json_each(@ids)
+         UNION SELECT earlier_id, m.id FROM linked JOIN memories l USING (id) JOIN memories m
+           ON m.supersedes_id = l.id OR m.promoted_from_id = l.id OR m.id = l.supersedes_id OR m.id = l.promoted_from_id)
+       SELECT linked.earlier_id, m.* FROM linked CROSS JOIN memories e ON e.id = earlier_id
+         CROSS JOIN memories m ON m.id = linked.id
+       WHERE linked.id <> earlier_id AND e.pinned = 0 AND m.status = 'active' AND m.content <> e.content AND m.tag ${IN_TAGS}
+         AND (ifnull(m.edited_at, m.created_at), m.seq) > (ifnull(e.edited_at, e.created_at), e.seq)
+       ORDER BY ifnull(m.edited_at, m.created_at) DESC, m.seq DESC`,
+    )
+    .all({ ids: JSON.stringify(ids), tags: JSON.stringify(tags) });
+  return new Map(grouped(rows, ({ earlier_id }) => earlier_id));
+}
+
+/** Each after the later words on it. Those that a run with these `tags` can't read are named all the same. */
+export function withLater(db: Database, { repo_key }: ReceiptRow, tags: Tag[], all: Found[]): Found[] {
+  const ids = all.map(({ id }) => id);
+  const later = laterWords(db, ids, [...tags, 'shared', `repo:${repo_key}`]);
+  const inOrder = all.flatMap((found) => {
+    const rows = later.get(found.id) ?? [];
+    const laterIds = rows.map(({ id }) => id);
+    const since = rows.map((row, at) => ({ ...foundOf(db, row), laterIds: laterIds.slice(0, at) }));
+    return [...since.filter(({ tag }) => tags.includes(tag)), { ...found, laterIds }];
+  });
+  return [...new Map(inOrder.map((found) => [found.id, found])).values()];
+}
