@@ -25,6 +25,8 @@ export interface DesktopApp {
   /** The home folder that all programs of the test live in. */
   home: string;
   serverUrl: string;
+  /** The ids of the host's process and of its server's. */
+  pids: Record<'host' | 'server', number | undefined>;
   /** The first window's page once it has drawn something. */
   page(): Promise<Page>;
   /** All our windows' pages. */
@@ -177,6 +179,9 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     home,
     get serverUrl() {
       return serverUrl;
+    },
+    get pids() {
+      return { host: host?.pid, server: server?.pid };
     },
     async page() {
       const page = await until('a page', () => ourPages()[0]);
