@@ -1,6 +1,6 @@
 import { DAY_MS } from '../../common/durations';
 import type { TerminalState } from '../../common/room-events';
-import { terminalInputPieces } from '../../main/worker/terminals/terminal-input';
+import { terminalPieces } from '../../main/worker/terminals/terminal-input';
 import { RESET, TerminalScreen } from '../../main/worker/terminals/terminal-screen';
 import { sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -267,7 +267,7 @@ export const shells = perServer((ctx) => {
       if (shell) shell.early += data;
       return;
     }
-    for (const piece of terminalInputPieces(data)) {
+    for (const piece of terminalPieces(data)) {
       link.send(shell.machineId, 'worker:terminal-input', { sessionId: shell.sessionId, data: piece });
     }
   }

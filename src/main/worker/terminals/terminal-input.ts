@@ -1,11 +1,11 @@
 /** The most that one message to a machine's terminal may carry. */
 const MAX_INPUT_CHARS = 64 * 1024;
 
-/** Cuts a long paste into messages, never through a letter. */
-export function terminalInputPieces(data: string): string[] {
+/** Cuts a long text into messages, never through a letter. */
+export function terminalPieces(data: string, maxChars = MAX_INPUT_CHARS): string[] {
   const pieces: string[] = [];
   for (let start = 0; start < data.length; ) {
-    let end = Math.min(start + MAX_INPUT_CHARS, data.length);
+    let end = Math.min(start + maxChars, data.length);
     if (end < data.length && /[\ud800-\udbff]/.test(data[end - 1]!)) end -= 1;
     pieces.push(data.slice(start, end));
     start = end;
