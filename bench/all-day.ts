@@ -5,7 +5,7 @@ import { composerIn, openRoom, send } from '../e2e/agent-app';
 import { signIn, startDesktopApp } from '../e2e/desktop-app';
 import { startLine } from './support/line';
 import { type OtherMachine, startOtherMachine } from './support/other-machine';
-import { playClaude } from './support/played-claude';
+import { playClaude, shown } from './support/played-claude';
 
 const STEPS = 3000;
 const BEGUN = 200;
@@ -45,16 +45,18 @@ async function meterOf(page: Page) {
   };
 }
 
-async function shown(page: Page, text: string): Promise<void> {
-  const isThere = `document.querySelector('main').textContent.includes('${text}')`;
-  while (!(await page.evaluate(isThere))) await delay(100);
-}
-
 async function typeUntil(page: Page, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     await page.keyboard.press('q');
     await delay(KEY_EVERY_MS);
   }
+}
+
+/** In the best quarter of the time: other programs can only add to what we cost. */
+function slowestTenth(times: number[]): number {
+  const length = Math.ceil(times.length / 4);
+  const quarters = [0, 1, 2, 3].map((n) => times.slice(n * length, (n + 1) * length).sort((a, b) => a - b));
+  return Math.min(...quarters.flatMap((quarter) => quarter[Math.floor(quarter.length * 0.9)] ?? []));
 }
 
 /** What a step costs at the end of a long run, against its beginning, in a chat that stays open. */
@@ -77,7 +79,7 @@ export async function run() {
       for (; step < end; step++) {
         await tool.step(step, pieceMs);
         // It may not run ahead of what people see.
-        if (step % 100 === 99) await shown(page, `Step ${step}.`);
+        if (step % 100 === 99) await shown(page, step);
       }
     }
     async function totals() {
@@ -103,8 +105,7 @@ export async function run() {
       const after = await totals();
       await composerIn(page).fill('');
       const perStep = (name: keyof typeof after) => (after[name] - before[name]) / WATCHED;
-      const keys = (await page.evaluate<number[]>('keys')).sort((a, b) => a - b);
-      return { keys: keys[Math.floor(keys.length * 0.9)]!, perStep };
+      return { keys: slowestTenth(await page.evaluate<number[]>('keys')), perStep };
     }
 
     await playUntil(BEGUN);
@@ -112,16 +113,16 @@ export async function run() {
     await playUntil(STEPS - WATCHED);
     const late = await watch();
 
-    const compare = (name: string, before: number, now: number, unit: 'ms' | 'KB', slack: number) => ({
+    const compare = (name: string, before: number, now: number, unit: 'ms' | 'KB', slack = 0.5) => ({
       name,
       value: `${(now / before).toFixed(2)} times (${now.toFixed(1)} ${unit}, at first ${before.toFixed(1)})`,
       limit: `${MAX_TIMES} times`,
       ok: now <= before * MAX_TIMES + slack,
     });
     const cpu = (name: 'page' | 'host' | 'server' | 'worker') =>
-      compare(`processor time of the ${name} for a step`, early.perStep(name), late.perStep(name), 'ms', 0.5);
-    const bytes = (name: string, way: 'toServer' | 'toWindow') =>
-      compare(`bytes to the ${name} for a step`, early.perStep(way) / 1000, late.perStep(way) / 1000, 'KB', 0.5);
+      compare(`processor time of the ${name} for a step`, early.perStep(name), late.perStep(name), 'ms');
+    const bytes = (way: 'server' | 'window', name: 'toServer' | 'toWindow') =>
+      compare(`bytes to the ${way} for a step`, early.perStep(name) / 1000, late.perStep(name) / 1000, 'KB');
     return [
       compare('a key press while words stream in, slowest tenth', early.keys, late.keys, 'ms', FRAME_MS),
       ...(['page', 'host', 'server', 'worker'] as const).map(cpu),

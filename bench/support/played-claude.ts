@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 import { makeRepo } from '../../src/main/worker/testing/git-fixture';
 
 const PIECES = Array.from({ length: 9 }, (_, n) => `Part ${n} of what the agent says about this step of it. `);
@@ -57,4 +58,10 @@ export async function playClaude(home: string) {
     },
     close: () => door.close(),
   };
+}
+
+/** Waits until the chat on view shows what that step says. */
+export async function shown(page: Page, step: number): Promise<void> {
+  const isThere = `document.querySelector('main').textContent.includes('Step ${step}.')`;
+  while (!(await page.evaluate(isThere))) await delay(20);
 }
