@@ -42,8 +42,14 @@ interface Surroundings {
 export type RoomCommands = ReturnType<typeof createRoomCommands>;
 
 /** What a person can do in a room, over its socket and over REST. A failure ends up in one of the room's error texts. */
-export function createRoomCommands({ room, store, ask, push }: Surroundings) {
-  const { getView, choose } = store;
+export function createRoomCommands({ room, store: shown, ask, push }: Surroundings) {
+  /** What is done goes by all that the server has said, drawn or not. */
+  const getView = () => {
+    room.tell();
+    return shown.getView();
+  };
+  const store = { ...shown, getView };
+  const { choose } = store;
   const { removeMember: _, ...overSocket } = room.actions;
   const places = refusalPlaces(room, store);
   const { keyOf, refuseBeside, refuseOn } = places;

@@ -80,6 +80,17 @@ test('all views of a room share one connection and one state, until the last one
   expect(state()).toMatchObject({ connected: false, isLive: false, messages: [] });
 });
 
+test('what the server says in a burst reaches the views together', async () => {
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  const seen: number[] = [];
+  const unfollow = room.subscribe(() => seen.push(state().messages.length));
+  for (let n = 0; n < 100; n++) server.io.emit('chat-message', message(`m${n}`, n + 1));
+  await vi.waitFor(() => expect(seen.at(-1)).toBe(100));
+  unfollow();
+  expect(seen.length).toBeLessThan(50);
+});
+
 test('a reply goes on after the connection was lost in the middle of it', async () => {
   const reply = message('reply', 2, { agentId: 'a', content: 'One', status: 'streaming' });
   server.joined = (socket) => {

@@ -11,6 +11,8 @@ import { createTranscript, type RoomTranscript } from './room-transcript';
 
 const { offline } = platformConfig;
 
+const FRAME_MS = 16;
+
 /** Their composers, dialogs and panels listen for what the server refuses. */
 const SAY_THEMSELVES: (keyof RoomClientEvents)[] = ['plove-message', 'space-message', 'flag-review', 'request-diff'];
 
@@ -23,9 +25,11 @@ export type OnKicked = (reason?: string) => unknown;
  */
 export class LiveRoom {
   readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'> & Pick<Outbox, 'send'>;
-  private readonly store = createStore<RoomSocketState>({ ...EMPTY_ROOM, answeredRequestIds: dismissedRequests() });
-  readonly getState = this.store.get;
-  readonly subscribe = this.store.subscribe;
+  private state: RoomSocketState = { ...EMPTY_ROOM, answeredRequestIds: dismissedRequests() };
+  private readonly told = createStore(this.state);
+  readonly getState = (): RoomSocketState => this.state;
+  readonly subscribe = this.told.subscribe;
+  private telling: ReturnType<typeof setTimeout> | undefined;
   private readonly views = new Set<{ onKicked: OnKicked }>();
   /** The reload count with which each tab has entered since the connection was opened. */
   private readonly reloadKeys = new Map<string, number>();
@@ -43,8 +47,26 @@ export class LiveRoom {
     };
   }
 
-  private change = (change: Partial<RoomSocketState> | null): void =>
-    this.store.set(withChange(this.getState(), change));
+  private change = (change: Partial<RoomSocketState> | null): void => {
+    this.state = withChange(this.state, change);
+    this.tell();
+  };
+
+  /**
+   * The same for what agents do: the state has it at once, and the views hear of it together, with the next frame. Several
+   * at work say more than a screen can show.
+   */
+  private takeIn = (change: Partial<RoomSocketState> | null): void => {
+    this.state = withChange(this.state, change);
+    this.telling ??= setTimeout(this.tell, FRAME_MS);
+  };
+
+  /** Has the views know all that the state holds. */
+  tell = (): void => {
+    clearTimeout(this.telling);
+    this.telling = undefined;
+    this.told.set(this.state);
+  };
 
   /** Asks for the offline copy while the first view is still being rendered. */
   expect = (): void => {
@@ -86,7 +108,7 @@ export class LiveRoom {
       this.id,
       socket,
       this.getState,
-      this.change,
+      this.takeIn,
       this.copy ?? offline.getChat(this.id),
     );
     this.copy = null;
@@ -113,7 +135,8 @@ export class LiveRoom {
     });
     for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {
       const take = reduce as (state: RoomSocketState, ...args: unknown[]) => Partial<RoomSocketState> | null;
-      socket.on(event as 'error', (...args) => this.change(take(this.getState(), ...args)));
+      const change = event === 'agent-status' ? this.takeIn : this.change;
+      socket.on(event as 'error', (...args) => change(take(this.getState(), ...args)));
     }
     for (const { handlers } of [transcript, this.outbox])
       for (const [event, handler] of Object.entries(handlers)) socket.on(event as 'error', handler as never);
