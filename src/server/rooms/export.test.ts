@@ -50,9 +50,7 @@ test('of a transcript in pages an edit or a new message changes only its own, al
   addMany(1500);
   before = await list();
   expect(before.isWhole).toBe(false);
-  const newest = await whole();
-  const copied = await messagesIn(before.pages);
-  expect(newest.slice(-copied.length)).toEqual(copied);
+  expect((await messagesIn(before.pages)).slice(-2000)).toEqual(await whole());
   const last = say('New');
   const added = await changedPages();
   expect(added).toHaveLength(1);

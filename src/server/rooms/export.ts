@@ -76,16 +76,22 @@ export async function newestPages(ctx: ServerContext, roomId: string): Promise<P
     `SELECT min(ts) AS first, max(ts) AS until, count(*) AS count, digest(group_concat(digest ORDER BY ts)) AS digest
      FROM (SELECT *, sum(ts * 7919 % ${PAGE_BYTES} < size) OVER (ORDER BY ts) AS page FROM (
        SELECT ts, octet_length(body) AS size, digest(body) AS digest
-       FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT ${MAX_MESSAGES}))
+       FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT ${2 * MAX_MESSAGES}))
      GROUP BY page ORDER BY page`,
     roomId,
   );
-  const isWhole = read.reduce((sum, { count }) => sum + count, 0) < MAX_MESSAGES;
+  // As many as an export holds, and what stands before them in their page: cut, it would change with each new message.
+  let missing = MAX_MESSAGES;
+  const oldest = read.findLastIndex(({ count }) => {
+    missing -= count;
+    return missing <= 0;
+  });
+  const isWhole = oldest < 0;
   const pages = read.map(({ first, until, digest }, index): TranscriptPage => {
     const before = read[index - 1];
     return { from: before ? before.until + 1 : isWhole ? 0 : first, until, digest };
   });
-  const newest = { pages, isWhole };
+  const newest = { pages: pages.slice(Math.max(oldest, 0)), isWhole };
   pagesByRoom(ctx).set(roomId, { changes, newest });
   return newest;
 }
@@ -95,11 +101,8 @@ export const exportTag = (ctx: ServerContext, access: RoomAccess, { pages }: Pag
   hashCode(JSON.stringify(pages) + describe(ctx, access).about);
 
 /** What there is to copy, as JSON. */
-export function listPages(ctx: ServerContext, access: RoomAccess, { pages, isWhole }: Pages): string {
-  // With each new message the oldest page of a long room loses one, and would have to be copied again.
-  const steady = isWhole || pages.length === 1 ? pages : pages.slice(1);
-  return `{"room":${describe(ctx, access).about},"pages":${JSON.stringify(steady)},"isWhole":${isWhole}}`;
-}
+export const listPages = (ctx: ServerContext, access: RoomAccess, { pages, isWhole }: Pages): string =>
+  `{"room":${describe(ctx, access).about},"pages":${JSON.stringify(pages)},"isWhole":${isWhole}}`;
 
 /**
  * The newest messages, or those of a page, with a summary that people can read. The app copies rooms in the background
