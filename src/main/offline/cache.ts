@@ -102,9 +102,19 @@ export interface OfflineCopy {
   pages: TranscriptPage[];
 }
 
-function readCopy(db: Connection, userId: string, roomId: string): OfflineCopy {
-  const held = db.prepare<string[], string>('SELECT copy FROM room_state WHERE user_id = ? AND room_id = ?').pluck();
-  return parseJson<OfflineCopy>(held.get(userId, roomId)) ?? { pages: [] };
+/** Null where nothing is kept of the room, or nothing any more. */
+function readCopy(db: Connection, userId: string, roomId: string): OfflineCopy | null {
+  const held = db
+    .prepare<string[], string>('SELECT copy FROM room_state WHERE user_id = ? AND room_id = ?')
+    .pluck()
+    .get(userId, roomId);
+  return held === undefined ? null : (parseJson<OfflineCopy>(held) ?? { pages: [] });
+}
+
+/** What is to be copied yet of a transcript's pages. */
+export function missingPages({ pages: held }: OfflineCopy, pages: TranscriptPage[]): TranscriptPage[] {
+  const known = new Set(held.map(({ from, digest }) => `${from} ${digest}`));
+  return pages.filter(({ from, digest }) => !known.has(`${from} ${digest}`));
 }
 
 const writeCopy = (db: Connection, userId: string, roomId: string, copy: OfflineCopy) =>
@@ -284,25 +294,30 @@ export function offlineCache(database: OfflineDatabase) {
       });
     },
 
-    getOfflineCopy: (userId: string, roomId: string): OfflineCopy =>
-      database.use({ pages: [] }, (db) => readCopy(db, userId, roomId)),
+    getOfflineCopy: (userId: string, roomId: string): OfflineCopy | null =>
+      database.use(null, (db) => readCopy(db, userId, roomId)),
 
-    /** Stores a page of a copy that is under way, which goes on from there whatever ends it. */
+    /**
+     * Stores a page of a copy that is under way, which goes on from there whatever ends it. A room that was cleared away
+     * meanwhile doesn't come back.
+     */
     saveOfflinePage(userId: string, roomId: string, page: TranscriptPage, list: unknown): void {
       const messages = asMessages(list);
       database.change(undefined, (db) => {
+        const copy = readCopy(db, userId, roomId);
+        if (!copy) return;
         replaceMessages(db, userId, roomId, messages, page);
         applyPatch(db, userId, roomId, { hasMoreHistory: true });
-        const others = readCopy(db, userId, roomId).pages.filter(
-          ({ from, until }) => until < page.from || from > page.until,
-        );
+        const others = copy.pages.filter(({ from, until }) => until < page.from || from > page.until);
         writeCopy(db, userId, roomId, { pages: [...others, page] });
       });
     },
 
-    /** All pages of the copy are there. */
+    /** Ends a copy. If some of its pages were cleared away meanwhile, the next one brings them. */
     finishOfflineCopy(userId: string, roomId: string, copy: OfflineCopy, options: TranscriptCommitOptions): void {
       database.change(undefined, (db) => {
+        const held = readCopy(db, userId, roomId);
+        if (!held || missingPages(held, copy.pages).length > 0) return;
         finishSync(db, userId, roomId, options);
         writeCopy(db, userId, roomId, copy);
       });

@@ -49,6 +49,12 @@ const server = httpServer(({ url, headers }, response) => {
   response.end(JSON.stringify(isOld ? { room, messages } : { room, pages, isWhole: true }));
 });
 
+/** Of a room that was just opened nothing is copied yet. */
+function startOver(): void {
+  cache.wipeOfflineUser('u');
+  cache.touchOfflineRoom('u', 'a/b');
+}
+
 let signedIn: AuthState | null;
 const newCopyRoom = (): CopyRoom => {
   const serverUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -59,7 +65,7 @@ beforeEach(() => {
   [asked, edited, isOld] = [[], [], false];
   answering = () => {};
   signedIn = person('u');
-  cache.wipeOfflineUser('u');
+  startOver();
 });
 afterAll(() => {
   server.closeAllConnections();
@@ -89,7 +95,7 @@ test('of a copied room only changed pages come again, also after a restart', asy
   edited = [4];
   await copied();
   expect(held()?.messages).toHaveLength(31);
-  cache.wipeOfflineUser('u');
+  startOver();
   expect(await copied()).toEqual(['list', '30', '20', '10', '0']);
 });
 
@@ -109,6 +115,22 @@ test('a copy that breaks off goes on from there, and the rooms of all windows co
   expect(held()).toMatchObject({ hasMoreHistory: false, messages: { length: 40 } });
 });
 
+test('a room that is cleared away in the middle of a copy stays so, and comes whole once it is opened again', async () => {
+  count = 25;
+  let clear = () => cache.wipeOfflineUser('u');
+  answering = (query) => {
+    if (query.get('from') === '10') clear();
+  };
+  await copied();
+  expect(held()).toBeNull();
+  startOver();
+  clear = startOver;
+  await copied();
+  answering = () => {};
+  expect(await copied()).toEqual(['list', '20']);
+  expect(held()).toMatchObject({ hasMoreHistory: false, messages: { length: 25 } });
+});
+
 test.each([
   [3, false],
   [2000, true],
@@ -122,12 +144,15 @@ test.each([
 
 test('nothing is kept for somebody who has signed out meanwhile, and a refusal fails', async () => {
   signedIn = person('gone');
+  cache.touchOfflineRoom('gone', 'a/b');
   count = 1;
   answering = () => {
     signedIn = person('next');
   };
   await copied();
   expect([cache.getOfflineChat('gone', 'a/b'), cache.getOfflineChat('next', 'a/b')]).toEqual([null, null]);
+  answering = () => {};
+  signedIn = person('u');
   count = -1;
   await expect(copied()).rejects.toThrow('500');
 });

@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../common/chat';
 import type { TranscriptPage, TranscriptPages } from '../../common/transcript-pages';
 import type { Auth } from '../auth';
 import { serverRequest } from '../server-request';
-import type { OfflineCache } from './cache';
+import { missingPages, type OfflineCache } from './cache';
 
 const SILENCE_MS = 60_000;
 
@@ -13,7 +13,7 @@ const EXPORT_CAP = 2000;
 /** Earlier servers send all messages at once. */
 type Export = TranscriptPages | { room: TranscriptPages['room']; messages: ChatMessage[] };
 
-/** Copies a room's newest messages from the server into the offline cache. Fails when the server doesn't give them. */
+/** Brings a room that the offline cache keeps its newest messages. Fails when the server doesn't give them. */
 export type CopyRoom = (roomId: string) => Promise<void>;
 
 export function createCopyRoom(options: {
@@ -38,6 +38,7 @@ export function createCopyRoom(options: {
     }
 
     const held = cache.getOfflineCopy(user.id, roomId);
+    if (!held) return;
     const answer = await ask('pages=1', held.tag);
     if (!answer) return;
     if (answer.status === 304) return void cache.confirmOfflineTranscript(user.id, roomId);
@@ -55,11 +56,9 @@ export function createCopyRoom(options: {
     }
 
     const { pages, isWhole } = given;
-    const known = new Set(held.pages.map(({ from, digest }) => `${from} ${digest}`));
-    const missing = pages.filter(({ from, digest }) => !known.has(`${from} ${digest}`));
     // The newest first: they are the ones that people miss without a line.
     let took = 0;
-    for (const page of missing.reverse()) {
+    for (const page of missingPages(held, pages).reverse()) {
       // On a thin line everything else has as much time as the copy.
       await sleep(took);
       const began = performance.now();
