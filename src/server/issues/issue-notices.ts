@@ -50,17 +50,23 @@ export function notifyOfRevert(
   const concerned = new Set([person_id, issueById(db, id)?.creator_id, ...runs.map((run) => run.person_id)]);
   const people = [...concerned].flatMap((each) => (each && isOpenTo(each) ? each : []));
   const isGone = state === 'reverted';
-  const said = runs[0] && lastReply(db, runs[0].id);
-  const roomPath = said ? messageHref(id, said.id) : `/room/${id}`;
-  notify(ctx, people, {
-    kind: isGone ? 'run_failed' : 'run_finished',
-    title: `${isGone ? 'Reverted' : 'Merged again'}: ${title}`,
-    body,
-    roomName: roomById(db, id)?.name ?? 'GitHub',
-    href: origin === 'room' ? roomPath : `/${origin}s/${id}`,
-    orgId,
-    ...(origin === 'room' && { roomId: id }),
-  });
+  /** To their own work in it, or their answer would order a colleague's agent about. */
+  const roomPathFor = (person: string) => {
+    const work = runs.find((run) => run.person_id === person) ?? runs[0];
+    const said = work && lastReply(db, work.id);
+    return said ? messageHref(id, said.id) : `/room/${id}`;
+  };
+  for (const person of people) {
+    notify(ctx, [person], {
+      kind: isGone ? 'run_failed' : 'run_finished',
+      title: `${isGone ? 'Reverted' : 'Merged again'}: ${title}`,
+      body,
+      roomName: roomById(db, id)?.name ?? 'GitHub',
+      href: origin === 'room' ? roomPathFor(person) : `/${origin}s/${id}`,
+      orgId,
+      ...(origin === 'room' && { roomId: id }),
+    });
+  }
 }
 
 /**
