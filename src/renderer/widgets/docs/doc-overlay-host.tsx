@@ -7,7 +7,10 @@ const DocOverlay = dynamic(async () => (await import('./doc-overlay')).DocOverla
 /** Shows the docs that a page opens. One that is opened from a doc lies over it. */
 export function DocOverlayHost({ children }: { children: ReactNode }) {
   const [stack, setStack] = useState<string[]>([]);
-  const open = useCallback((id: string) => setStack((ids) => (ids.at(-1) === id ? ids : [...ids, id])), []);
+  const open = useCallback(
+    (id: string | null) => setStack((ids) => (id === null ? [] : ids.at(-1) === id ? ids : [...ids, id])),
+    [],
+  );
   return (
     <OpenDocContext value={open}>
       {children}
