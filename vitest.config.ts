@@ -17,6 +17,9 @@ const STARTS_PROGRAMS = ['--max-semi-space-size=2'];
 /** For tests that run the server from its sources. */
 const HOSTED_WORKER = 'test/hosted-worker.ts';
 
+// The tests' git is to hear of none but their own: not of the author's name, nor of a repository whose hook runs them.
+for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) delete process.env[name];
+
 const common = {
   testTimeout: TEST_MS,
   hookTimeout: TEST_MS,
