@@ -44,10 +44,14 @@ export function wholeEntry(found: Found): string {
   return head + text;
 }
 
-/** The whole memory, or its best passage for the question when it is longer than that. */
+/** Whether it holds what people replied to a decision. How that ended is the last word on it. */
+export const isDiscussed = ({ row }: Found): boolean => JSON.parse(row?.message_ids ?? '[]').length > 1;
+
+/** The whole memory. When it is longer than that, its best passage for the question, or of a talk the end. */
 export function entryOf(found: Found, question: Question, length: number): string {
   const whole = wholeEntry(found);
   if (whole.length <= length) return whole;
+  if (isDiscussed(found)) return withoutMiddle(whole, length, ' … ', 0.5);
   const { head, text } = partsOf(found, length);
   const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
   return shown + bestPassage(question, text, length - shown.length);
