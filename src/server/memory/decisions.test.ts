@@ -336,6 +336,16 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
       ['Mondays', 'Fridays', ...Array<string>(8).fill('Tuesdays')],
     ],
     [
+      'the team’s rule, whatever was noted in a room on the one that it was made from',
+      async (team, room) => {
+        const { id } = await team.write('We deploy on Wednesdays', { ...room.scope, kind: 'constraint' });
+        await team.brain(team.owner, 'POST', `/memories/${id}/promote`, { scope: 'shared', mode: 'copy' });
+        await noteMuch(team, room, id);
+        return room.promptFor('Paint the fence', team.member);
+      },
+      ['Wednesdays'],
+    ],
+    [
       'the rule alone once the later word was archived',
       async (team, room, ruleId) => {
         const id = await noted(room, 'Wednesdays.', await noted(room, 'Tuesdays.', ruleId));

@@ -8,7 +8,8 @@ import { IN_TAGS, type Tag } from './tags';
 
 /**
  * Which memories in force say something else on the same thing since, the last word first. On the same thing are one, what
- * it replaced or was to replace, and what either was promoted to. What is pinned holds against all of them.
+ * it replaced or was to replace, and what either was promoted to. What is pinned holds against all of them, and what holds
+ * for the team against what was said in one place: there others may write.
  */
 export function laterWords(db: Database, ids: string[], tags: Tag[]): Map<string, MemoryRow[]> {
   const rows = db
@@ -19,6 +20,7 @@ export function laterWords(db: Database, ids: string[], tags: Tag[]): Map<string
        SELECT linked.earlier_id, m.* FROM linked CROSS JOIN memories e ON e.id = earlier_id
          CROSS JOIN memories m ON m.id = linked.id
        WHERE linked.id <> earlier_id AND e.pinned = 0 AND m.status = 'active' AND m.content <> e.content AND m.tag ${IN_TAGS}
+         AND (m.tag = e.tag OR m.tag = 'shared' OR m.tag GLOB 'repo:*')
          AND (ifnull(m.edited_at, m.created_at), m.seq) > (ifnull(e.edited_at, e.created_at), e.seq)
        ORDER BY ifnull(m.edited_at, m.created_at) DESC, m.seq DESC`,
     )
