@@ -40,10 +40,17 @@ it('puts one gap where a run has lost events, and keeps its conversation and its
   ]);
 });
 
-it('takes no later message of a reply for a repetition of an earlier one, and says that something got lost', () => {
+it('loses no word of a reply whose later messages don’t repeat the earlier ones', () => {
   const queue: Outgoing[] = [];
-  const pieces = [{ text: 'O' }, { text: 'On' }, { text: 'One', from: 9 }];
-  for (const piece of pieces) enqueue(queue, say({ kind: 'assistant_delta', ...piece }));
-  for (let n = 0; n < 497; n++) enqueue(queue, tool(`call ${n}`));
-  expect([enqueue(queue, tool('repeated')), enqueue(queue, tool('lost'))]).toEqual([true, false]);
+  const reply = Array.from({ length: 300 }, (_, n) => `Word ${n}. `);
+  let from = 0;
+  for (const text of reply) {
+    enqueue(queue, say({ kind: 'assistant_delta', text: text.slice(0, 5), from }));
+    enqueue(queue, say({ kind: 'assistant_final', text, from }));
+    enqueue(queue, tool(text));
+    from += text.length;
+  }
+  for (let n = 0; n < 600; n++) enqueue(queue, tool(`call ${n}`));
+  const texts = queue.flatMap(({ payload }) => ('event' in payload && 'text' in payload.event ? payload.event : []));
+  expect(texts).toEqual([{ kind: 'assistant_final', text: reply.join(''), from: 0 }]);
 });

@@ -14,31 +14,35 @@ export type Outgoing = { [K in EventName]: { event: K; payload: Parameters<Worke
 
 /**
  * Adds an event that waits for the connection. A full queue loses texts that later ones repeat, then its oldest; a run
- * that loses events gets one `gap` in their place. Answers whether nothing but repeated texts was lost.
+ * that loses events gets one `gap` in their place. What it has said goes on to its next words.
  */
-export function enqueue(queue: Outgoing[], item: Outgoing): boolean {
+export function enqueue(queue: Outgoing[], item: Outgoing): void {
   queue.push(item);
-  let isWhole = true;
   while (queue.length > MAX_QUEUE) {
     const outdated = queue.findIndex(isOutdated);
     if (outdated >= 0) queue.splice(outdated, 1);
-    else {
-      dropOldest(queue);
-      isWhole = false;
-    }
+    else dropOldest(queue);
   }
-  return isWhole;
 }
 
 /** Without these a run would lose its conversation or its end, or people what their agent has forgotten. */
 const KEPT = new Set<AgentEvent['kind']>(['session', 'gap', 'forgotten', 'compacted', 'done', 'error']);
 
 function dropOldest(queue: Outgoing[]): void {
-  const index = queue.findIndex((item) => item.event !== 'worker:agent-event' || !KEPT.has(item.payload.event.kind));
+  const index = queue.findIndex(
+    (item, at) =>
+      item.event !== 'worker:agent-event' ||
+      !(KEPT.has(item.payload.event.kind) || (textOf(item) && !nextText(queue, at))),
+  );
   const dropped = queue[index];
   if (dropped?.event !== 'worker:agent-event') {
     queue.splice(Math.max(0, index), 1);
     return;
+  }
+  const [lost, next] = [textOf(dropped)?.event, nextText(queue, index)?.event];
+  if (lost && next?.from && next.from > (lost.from ?? 0)) {
+    next.text = lost.text + next.text;
+    next.from = lost.from;
   }
   const { roomId, agentId, runId } = dropped.payload;
   const earlierGap = queue.findIndex(
@@ -55,30 +59,28 @@ function dropOldest(queue: Outgoing[]): void {
 }
 
 function isOutdated(item: Outgoing, index: number, queue: Outgoing[]): boolean {
-  const text = textOf(item);
-  if (!text?.growing) return false;
-  for (let later = index + 1; later < queue.length; later++) {
-    const next = textOf(queue[later]!);
-    if (next?.stream === text.stream) return next.text.startsWith(text.text);
-  }
-  return false;
+  const event = textOf(item)?.event;
+  if (!event?.kind.endsWith('_delta')) return false;
+  const next = nextText(queue, index)?.event;
+  return next !== undefined && next.from === event.from && next.text.startsWith(event.text);
 }
 
 /** The thought or reply that an event carries, and whose it is. */
-function textOf(item: Outgoing): { stream: string; text: string; growing: boolean } | null {
-  if (item.event !== 'worker:agent-event') return null;
-  const { roomId, agentId, event } = item.payload;
-  switch (event.kind) {
-    case 'thinking_delta':
-    case 'thinking_final':
-    case 'assistant_delta':
-    case 'assistant_final': {
-      const [stream, state] = event.kind.split('_');
-      return { stream: `${roomId}:${agentId}:${stream}:${event.from}`, text: event.text, growing: state === 'delta' };
-    }
-    default:
-      return null;
+function textOf(item: Outgoing) {
+  if (item.event !== 'worker:agent-event') return undefined;
+  const { roomId, agentId, runId, event } = item.payload;
+  if (!('text' in event) || event.kind === 'status') return undefined;
+  return { stream: [roomId, agentId, runId, event.kind.split('_')[0]].join(), event };
+}
+
+/** What the same run thinks or says next. */
+function nextText(queue: Outgoing[], index: number) {
+  const stream = textOf(queue[index]!)?.stream;
+  for (let later = index + 1; stream && later < queue.length; later++) {
+    const next = textOf(queue[later]!);
+    if (next?.stream === stream) return next;
   }
+  return undefined;
 }
 
 /** Keeps what a machine says, in order, until its server has it. */
@@ -122,13 +124,13 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
   return {
     unanswered,
 
-    /** Answers whether nothing got lost for it. */
-    send(item: Outgoing): boolean {
+    send(item: Outgoing): void {
       if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
-      if (!socket.connected) return enqueue(queue, item);
-      queue.push(item);
-      emit(item);
-      return true;
+      if (!socket.connected) enqueue(queue, item);
+      else {
+        queue.push(item);
+        emit(item);
+      }
     },
 
     /** What this server says of itself. */

@@ -434,14 +434,6 @@ export function createRuns(options: {
       keepsReplies = value;
     },
 
-    /** For what got lost on the way to the server: the next piece of each reply comes with all of it. */
-    repeatReplies(): void {
-      for (const run of activeRuns.values()) {
-        run.told = '';
-        run.saidBefore = 0;
-      }
-    },
-
     get limit() {
       return limit;
     },

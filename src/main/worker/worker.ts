@@ -162,7 +162,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
   function emitOrQueue(item: Outgoing): void {
-    if (!outgoing.send(redact(item, secrets()))) runs.repeatReplies();
+    outgoing.send(redact(item, secrets()));
   }
 
   const terminals = new MachineTerminalManager(roots, {
@@ -304,10 +304,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('disconnect', (reason) => {
     if (!resumesTerminals) terminals.disposeAll();
-    if (outgoing.hold()) {
-      log.warn('  An event that the server does not take was left out');
-      runs.repeatReplies();
-    }
+    if (outgoing.hold()) log.warn('  An event that the server does not take was left out');
     log.warn(`Disconnected: ${reason}`);
     setState('disconnected', reason);
     const running = runs.list().length;
