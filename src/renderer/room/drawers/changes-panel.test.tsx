@@ -72,11 +72,12 @@ test('the changes are the selected agent’s alone, and are read again after a l
   await vi.waitFor(() => screen.getByText('own.ts'));
 });
 
-test('an agent’s diff comes until the last panel that shows it is closed', async () => {
+test('an agent’s diff comes until the last panel that shows it is closed, and is read anew for the next', async () => {
   const heard: string[] = [];
   server.joined = (socket) => {
     socket.emit('room-snapshot', snapshot({ agents: [agent('a', { runtime: 'local' })] }));
     socket.onAny((event: string) => event.endsWith('-diff') && heard.push(event));
+    socket.once('request-diff', () => socket.emit('diff-update', '', 'a'));
   };
   const panels = (...names: string[]) =>
     inRoom(
@@ -84,12 +85,15 @@ test('an agent’s diff comes until the last panel that shows it is closed', asy
       names.map((name) => <SidePanel key={name} />),
     );
   const view = render(panels('one', 'two'));
-  await vi.waitFor(() => expect(heard).toEqual(['request-diff', 'request-diff']));
+  await vi.waitFor(() => expect(screen.getAllByText('No changes')).toHaveLength(2));
+  expect(heard).toEqual(['request-diff', 'request-diff']);
   view.rerender(panels('one'));
   view.rerender(panels('one', 'two'));
   await vi.waitFor(() => expect(heard).toHaveLength(3));
   view.rerender(panels());
   await vi.waitFor(() => expect(heard).toEqual([...Array(3).fill('request-diff'), 'hide-diff']));
+  view.rerender(panels('one'));
+  expect(screen.queryByText('No changes')).toBeNull();
 });
 
 test('a cloud run shows the selected agent’s own details', async () => {

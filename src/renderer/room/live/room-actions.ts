@@ -3,7 +3,7 @@ import type { Answer, PloveExtras, RoomServerEvents } from '../../../common/room
 import type { DriveRequest } from '../../../common/rooms';
 import { readStoredJson, writeStored } from '../../lib/page-storage';
 import type { RoomSocket } from './room-socket';
-import { driveRequestId, listOf, type RoomSocketState } from './room-state';
+import { driveRequestId, listOf, type RoomSocketState, without } from './room-state';
 
 export interface ReviewFlagRequest {
   note?: string;
@@ -85,7 +85,11 @@ export function roomActions(
       shownDiffs.push(agentId);
       return () => {
         shownDiffs.splice(shownDiffs.indexOf(agentId), 1);
-        if (!shownDiffs.includes(agentId)) emit('hide-diff', agentId);
+        if (shownDiffs.includes(agentId)) return;
+        emit('hide-diff', agentId);
+        // That there are no changes may be wrong by the time that somebody looks again.
+        const { diffByAgent } = getState();
+        if (!diffByAgent[agentId]) change({ diffByAgent: without(diffByAgent, agentId) });
       };
     },
     /** Answers why it can't be done, or null once it is. */

@@ -134,7 +134,7 @@ export const listOf = <T>(value: T[] | null | undefined): T[] => (Array.isArray(
 const put = <T>(record: ByAgent<T>, key: string, value: T): ByAgent<T> =>
   record[key] === value ? record : { ...record, [key]: value };
 
-function without<T>(record: ByAgent<T>, key: string): ByAgent<T> {
+export function without<T>(record: ByAgent<T>, key: string): ByAgent<T> {
   if (!(key in record)) return record;
   const { [key]: _, ...rest } = record;
   return rest;
