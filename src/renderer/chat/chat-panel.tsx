@@ -75,7 +75,6 @@ const belongsTo =
 
 const questionsIn = (messages: readonly ChatMessage[]) =>
   messages.flatMap(({ questions }) => (questions?.length ? [questions] : []));
-const unfinishedIn = (messages: readonly ChatMessage[]) => messages.filter(({ status }) => status === 'streaming');
 
 /** The conversation with an agent: its work in turns, followed to its end until the reader moves away. */
 export function ChatPanel(props: Props) {
@@ -272,7 +271,7 @@ function AtWork({
   pendingApprovals,
   compact = false,
 }: Props & { shown: ChatMessage[] }) {
-  const state = busyOrbState(useInStretches(shown, unfinishedIn));
+  const state = useMemo(() => busyOrbState(shown), [shown]);
   const agent = agents.find(({ id, status }) => (filterAgentId ? id === filterAgentId : status === 'running'));
   const isAsking = pendingApprovals?.some(({ agentId }) => agentId === agent?.id);
   const { color } = normalizeAgentFace(agent?.face, agent?.label ?? '');
