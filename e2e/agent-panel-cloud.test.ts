@@ -1,6 +1,7 @@
+import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRemote, makeRepo, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, openAgentChat, send, startAppWithTools } from './agent-app';
@@ -27,9 +28,13 @@ beforeAll(async () => {
   const repoUrl = 'https://github.com/team/project';
   const { id } = await callAsPerson(app, 'POST', `/rooms/${roomId}/agents`, { ...seat, repoUrl });
   const env = { ANTHROPIC_BASE_URL: model.url, CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' };
-  writeFiles(join(app.home, 'server', 'agents', id, 'home'), {
+  const folder = join(realpathSync(app.home), 'server', 'agents', id);
+  const trusted = { [join(folder, 'work', 'project')]: { hasTrustDialogAccepted: true } };
+  writeFiles(join(folder, 'home'), {
     '.gitconfig': `[url "file://${app.home}/remotes/"]\ninsteadOf = https://github.com/\n`,
     '.claude/settings.json': JSON.stringify({ env }),
+    // Asked about the folder, Claude Code undoes the keys of the first moment, and nothing shows when that is over.
+    '.claude.json': JSON.stringify({ projects: trusted }),
   });
   page = await app.page();
   await page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${orgId}')`);
@@ -55,9 +60,11 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await openPanelTab(page, 'Terminal');
   await button('Continue chat here').click();
 
-  // The questions about the folder and the key are the person's.
-  await answerYes(/trust this folder/);
-  await answerYes(/use this API key/);
+  // Whether to use the workspace's key is the person's to answer.
+  await terminalShows(page, 'use this API key');
+  await page.keyboard.press('ArrowUp');
+  await terminalShows(page, /❯\s*Yes/);
+  await page.keyboard.press('Enter');
   await terminalShows(page, 'The first is red.');
   await page.keyboard.insertText('And the second');
   await terminalShows(page, 'And the second');
@@ -73,24 +80,6 @@ it('a conversation goes on in Claude Code’s own terminal, and comes back into 
   await button('Close panel').click();
   await expect.poll(() => page.getByText('The second is blue.').count()).toBe(1);
 });
-
-/** The tool may draw its menu anew, back at "No", and ignores keys that come right after it appeared. */
-async function answerYes(question: RegExp): Promise<void> {
-  await terminalShows(page, question);
-  const choice = async () => {
-    const screen = await terminalOf(page).locator('.xterm-rows').innerText();
-    return question.test(screen) ? /❯\s*(?:\d\.\s*)?(Yes|No)/.exec(screen)?.[1] : 'answered';
-  };
-  const isAnswered = async () => {
-    const before = await vi.waitUntil(choice);
-    if (before === 'answered') return true;
-    await page.keyboard.press(before === 'Yes' ? 'Enter' : 'ArrowUp');
-    // A second key must not follow one that was taken and isn't drawn yet.
-    await vi.waitUntil(async () => ![before, undefined].includes(await choice()), 10_000).catch(() => {});
-    return false;
-  };
-  await vi.waitUntil(isAnswered);
-}
 
 it('on a plan the link of the tool’s sign-in is offered, and a shell that has ended starts again', async () => {
   await callAsPerson(app, 'PUT', '/auth/cli-auth-mode', { provider: 'anthropic', mode: 'subscription' });
