@@ -83,10 +83,20 @@ function nextText(queue: Outgoing[], index: number) {
   return undefined;
 }
 
+/** An event for a server that keeps no replies. Of what a run said before its last call that one needs but the length. */
+function withLength(payload: Outgoing['payload']): Outgoing['payload'] {
+  if (!('event' in payload) || !('text' in payload.event) || !('from' in payload.event)) return payload;
+  const { from = 0, ...event } = payload.event;
+  return { ...payload, event: { ...event, text: ' '.repeat(from) + event.text } };
+}
+
 /** Keeps what a machine says, in order, until its server has it. */
 export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServer>) {
   /** What waits for a connection. While there is one, what was sent and isn't confirmed yet. */
   const queue: Outgoing[] = [];
+  /** Whether the server has said over this connection what it understands: it may be another version than before. */
+  let isOpen = false;
+  let keepsReplies = false;
   /** The ids of the requests whose answer hasn't gone out yet. */
   const unanswered = new Set<string>();
   /** Whether this server confirms at all: to another one nothing may be said twice. */
@@ -114,8 +124,9 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
       return;
     }
     isTold = true;
+    const told = keepsReplies ? payload : withLength(payload);
     if (!isConfirming && queue.length > MAX_UNCONFIRMED) queue.length = 0;
-    (socket as Socket).emit(event, payload, () => {
+    (socket as Socket).emit(event, told, () => {
       isConfirming = true;
       remove(item);
     });
@@ -126,23 +137,20 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
 
     send(item: Outgoing): void {
       if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
-      if (!socket.connected) enqueue(queue, item);
+      if (!isOpen) enqueue(queue, item);
       else {
         queue.push(item);
         emit(item);
       }
     },
 
-    /** What this server says of itself. */
-    setTerms(terms: { confirms?: boolean; confirmsReverts?: boolean }): void {
+    /** What this server says of itself. After a new connection it gets what has waited for that. */
+    setTerms(terms: { confirms?: boolean; confirmsReverts?: boolean; keepsReplies?: boolean }): void {
       isConfirming ||= terms.confirms === true;
       confirmsReverts = terms.confirmsReverts === true;
-    },
-
-    count: () => queue.length,
-
-    /** For a new connection. */
-    flush(): void {
+      keepsReplies = terms.keepsReplies === true;
+      if (isOpen) return;
+      isOpen = true;
       for (const item of [...queue]) emit(item);
     },
 
@@ -151,6 +159,7 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
      * it were said again and again: answers whether such an event was left out.
      */
     hold(): boolean {
+      isOpen = false;
       if (!isTold) return false;
       isTold = false;
       const [oldest] = queue;

@@ -18,6 +18,8 @@ let http: HttpServer;
 let io: Server;
 let machine: Socket;
 let worker: WorkerHandle;
+/** What the server says of itself at each connection. */
+let terms: object;
 /** All that the worker sent, over all its connections. */
 let heard: { event: string; payload: Record<string, unknown> }[];
 const statuses: string[] = [];
@@ -27,12 +29,16 @@ beforeEach(async () => {
   folder = join(home.path, 'work');
   mkdirSync(folder);
   heard = [];
+  terms = {};
   statuses.length = 0;
   http = createServer();
   io = new Server(http, { maxHttpBufferSize: 32 << 20 });
   io.of('/worker').on('connection', (socket) => {
     machine = socket;
     socket.onAny((event, payload) => heard.push({ event, payload }));
+    socket.on('worker:ready', () =>
+      socket.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4, ...terms }),
+    );
   });
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
 });
@@ -60,7 +66,6 @@ function start(options: Partial<WorkerOptions> = {}) {
 async function connect(options?: Partial<WorkerOptions>) {
   start(options);
   await untilHeard('worker:ready');
-  machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4 });
 }
 
 const untilHeard = (event: string, times = 1) =>
@@ -368,6 +373,28 @@ describe('a run', () => {
       machine.conn.close();
       await untilDone();
     }
+  });
+
+  it('reaches an older server, too, with what it said while the newer one was taken away', async () => {
+    const say = (id: string, ...content: object[]) => line({ type: 'assistant', message: { id, content } });
+    home.program(
+      'claude',
+      `${say('m1', { type: 'text', text: 'First.' }, { type: 'tool_use', id: 't1', name: 'Bash', input: {} })}
+       while [ ! -e go ]; do sleep 0.05; done
+       ${say('m2', { type: 'text', text: 'Second.' })}; ${result('Second.')}`,
+    );
+    terms = { confirms: true, keepsReplies: true };
+    await connect();
+    run();
+    await vi.waitFor(() => expect(events().at(-1)).toMatchObject({ kind: 'tool_start' }));
+    terms = { confirms: true };
+    machine.conn.close();
+    await vi.waitUntil(() => statuses.includes('disconnected 1'));
+    writeFileSync(join(folder, 'go'), '');
+    await untilDone();
+    const said = events().findLast(({ kind }) => kind === 'assistant_final');
+    // It leaves out as many characters as it has.
+    expect(said).toEqual({ kind: 'assistant_final', text: expect.stringMatching(/^.{6}\s*Second\.$/) });
   });
 
   it('leaves out what the server hangs up on, and stays connected', async () => {

@@ -297,9 +297,6 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       busy: activeRuns.length > 0,
     });
     report();
-    if (outgoing.count() === 0) return;
-    log.detail(`  Flushing ${outgoing.count()} buffered event(s)…`);
-    outgoing.flush();
   });
 
   socket.on('disconnect', (reason) => {
