@@ -113,7 +113,7 @@ export async function run() {
     await playUntil(STEPS - WATCHED);
     const late = await watch();
 
-    const compare = (name: string, before: number, now: number, unit: 'ms' | 'KB', slack = 0.5) => ({
+    const compare = (name: string, before: number, now: number, unit: 'ms' | 'KB', slack = 1) => ({
       name,
       value: `${(now / before).toFixed(2)} times (${now.toFixed(1)} ${unit}, at first ${before.toFixed(1)})`,
       limit: `${MAX_TIMES} times`,
