@@ -355,6 +355,16 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
       ['Mondays', 'Fridays'],
     ],
     [
+      'the rule that the team went back to in the same words, however much was decided after that',
+      async (team, room, ruleId) => {
+        for (const text of ['Tuesdays.', 'We deploy on Mondays']) await noted(room, text, ruleId);
+        for (let letter = 1; letter <= 20; letter++)
+          await team.write(`Letter ${letter} is blue`, { ...IN_REPO, kind: 'decision' });
+        return undefined;
+      },
+      ['Fridays', 'Mondays'],
+    ],
+    [
       'last what a person has made of the rule since',
       async (team, room, ruleId) => {
         await noted(room, 'Tuesdays.', ruleId);
@@ -377,6 +387,15 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
       'no rule whose later word the person leaves out',
       async (team, room, ruleId) => {
         const id = await noted(room, 'Tuesdays.', ruleId);
+        return (await team.room()).promptFor('Paint the fence', team.owner, { memory: { excludeIds: [id] } });
+      },
+      ['Fridays'],
+    ],
+    [
+      'neither word of a rule that was set again, where the person leaves that out',
+      async (team, room, ruleId) => {
+        await noted(room, 'Tuesdays.', ruleId);
+        const id = await noted(room, 'We deploy on Mondays', ruleId);
         return (await team.room()).promptFor('Paint the fence', team.owner, { memory: { excludeIds: [id] } });
       },
       ['Fridays'],

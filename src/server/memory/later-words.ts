@@ -13,19 +13,21 @@ import { IN_TAGS, type Tag } from './tags';
  */
 export function laterWords(db: Database, ids: string[], tags: Tag[]): Map<string, MemoryRow[]> {
   const rows = db
-    .prepare<[object], MemoryRow & { earlier_id: string }>(
+    .prepare<[object], MemoryRow & { earlier_id: string; is_repeated: number }>(
       `WITH RECURSIVE linked (earlier_id, id) AS (SELECT value, value FROM json_each(@ids)
          UNION SELECT earlier_id, m.id FROM linked JOIN memories l USING (id) JOIN memories m
            ON m.supersedes_id = l.id OR m.promoted_from_id = l.id OR m.id = l.supersedes_id OR m.id = l.promoted_from_id)
-       SELECT linked.earlier_id, m.* FROM linked CROSS JOIN memories e ON e.id = earlier_id
+       SELECT linked.earlier_id, m.content = e.content AS is_repeated, m.* FROM linked CROSS JOIN memories e ON e.id = earlier_id
          CROSS JOIN memories m ON m.id = linked.id
-       WHERE linked.id <> earlier_id AND e.pinned = 0 AND m.status = 'active' AND m.content <> e.content AND m.tag ${IN_TAGS}
+       WHERE linked.id <> earlier_id AND e.pinned = 0 AND m.status = 'active' AND m.tag ${IN_TAGS}
          AND (m.tag = e.tag OR m.tag = 'shared' OR m.tag GLOB 'repo:*')
          AND (ifnull(m.edited_at, m.created_at), m.seq) > (ifnull(e.edited_at, e.created_at), e.seq)
        ORDER BY ifnull(m.edited_at, m.created_at) DESC, m.seq DESC`,
     )
     .all({ ids: JSON.stringify(ids), tags: JSON.stringify(tags) });
-  return new Map(grouped(rows, ({ earlier_id }) => earlier_id));
+  // Whoever repeats it has said nothing else, until somebody else has.
+  const changes = (later: typeof rows) => later.slice(0, later.findLastIndex((row) => !row.is_repeated) + 1);
+  return new Map(grouped(rows, ({ earlier_id }) => earlier_id).map(([id, later]) => [id, changes(later)]));
 }
 
 /** Each after the later words on it. Those that a run with these `tags` can't read are named all the same. */
