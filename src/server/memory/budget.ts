@@ -72,12 +72,8 @@ const partOf = ({ id }: Found, text: string) => `${id} ${hashCode(text)}`;
 const isHeld = ({ told }: Prompt, found: Found, ...texts: string[]) =>
   texts.some((text) => told?.has(partOf(found, text), wholeEntry(found)));
 
-/** Whether the agent has more of it than the title. */
-function isTold(prompt: Prompt, found: Found): boolean {
-  const given = prompt.given.get(found.id);
-  if (given) return given.as !== 'title';
-  return isHeld(prompt, found, wholeEntry(found), openingOf(found), longerOpeningOf(found));
-}
+/** Whether this very prompt has more of it than the title. What was said before it would else be the last that an agent reads. */
+const isGiven = ({ given }: Prompt, { id }: Found) => (given.get(id)?.as ?? 'title') !== 'title';
 
 function giveWhole(prompt: Prompt, found: Found): boolean {
   if (prompt.given.get(found.id)?.as === 'whole') return true;
@@ -143,12 +139,12 @@ export function withinBudget(
   prompt.left += forHits;
 
   const tellWhole = unlessOutdated((found) => giveWhole(prompt, found));
-  for (const thing of hits) thing.every(tellWhole);
+  for (const thing of hits) thing.every((found) => tellWhole(found) && isGiven(prompt, found));
 
   // Once a rule that nobody argued about had no room, those after it get no more than their last word.
   const first = profile.slice(0, [...hadRoom, false].indexOf(false));
   for (const thing of first.filter(({ length }) => length > 1)) {
-    thing.every((found) => isTold(prompt, found) || (tellOpening(found) && isTold(prompt, found)));
+    thing.every((found) => isGiven(prompt, found) || (tellOpening(found) && isGiven(prompt, found)));
   }
   giveMore(prompt, openingsIn(prompt).filter(isDiscussed));
 

@@ -446,6 +446,22 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
       },
       ['Tuesdays'],
     ],
+    [
+      'in a conversation that knows the later word, no rule after it',
+      async (team, room, ruleId) => {
+        await noted(room, 'Tuesdays.', ruleId);
+        for (let letter = 1; letter <= 12; letter++)
+          await team.write(`Letter ${letter} is blue${', and so is its stamp'.repeat(3)}`, IN_REPO);
+        const here = await team.room();
+        const first = await here.ask('Paint the fence');
+        expect(first.prompt).toMatch(/^(?!.*Mondays).*Tuesdays/s);
+        await first.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+        const second = await here.ask('Paint the gate');
+        await second.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+        return second.prompt + (await here.promptFor('Paint the door'));
+      },
+      ['Fridays'],
+    ],
   ];
 
 test.each(TAKEN_BACK)('once a rule was taken back, an agent reads %s', async (_, happen, days) => {
