@@ -1,5 +1,6 @@
 import type { Socket } from 'socket.io-client';
 import type { AgentEvent, ServerToWorker, WorkerToServer } from '../../common/worker';
+import type { WorkerLogger } from './worker-logger';
 
 const MAX_QUEUE = 500;
 /** A server that has confirmed none of so many never will. */
@@ -91,10 +92,10 @@ function withLength(payload: Outgoing['payload']): Outgoing['payload'] {
 }
 
 /** Keeps what a machine says, in order, until its server has it. */
-export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServer>) {
+export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServer>, log: WorkerLogger) {
   /** What waits for a connection. While there is one, what was sent and isn't confirmed yet. */
   const queue: Outgoing[] = [];
-  /** Whether the server has said over this connection what it understands: it may be another version than before. */
+  /** Whether events go out over this connection. */
   let isOpen = false;
   let keepsReplies = false;
   /** The ids of the requests whose answer hasn't gone out yet. */
@@ -132,6 +133,13 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
     });
   }
 
+  function open(): void {
+    if (isOpen) return;
+    isOpen = true;
+    if (queue.length > 0) log.detail(`  Flushing ${queue.length} buffered event(s)…`);
+    for (const item of [...queue]) emit(item);
+  }
+
   return {
     unanswered,
 
@@ -144,14 +152,17 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
       }
     },
 
-    /** What this server says of itself. After a new connection it gets what has waited for that. */
+    /** For a new connection. After a server that kept replies an older one may be back, which its terms will tell. */
+    flush(): void {
+      if (!keepsReplies) open();
+    },
+
+    /** What this server says of itself. */
     setTerms(terms: { confirms?: boolean; confirmsReverts?: boolean; keepsReplies?: boolean }): void {
       isConfirming ||= terms.confirms === true;
       confirmsReverts = terms.confirmsReverts === true;
       keepsReplies = terms.keepsReplies === true;
-      if (isOpen) return;
-      isOpen = true;
-      for (const item of [...queue]) emit(item);
+      open();
     },
 
     /**

@@ -18,27 +18,23 @@ let http: HttpServer;
 let io: Server;
 let machine: Socket;
 let worker: WorkerHandle;
-/** What the server says of itself at each connection. */
-let terms: object;
 /** All that the worker sent, over all its connections. */
 let heard: { event: string; payload: Record<string, unknown> }[];
 const statuses: string[] = [];
+const logged: string[] = [];
 
 beforeEach(async () => {
   home = createStandInHome();
   folder = join(home.path, 'work');
   mkdirSync(folder);
   heard = [];
-  terms = {};
   statuses.length = 0;
+  logged.length = 0;
   http = createServer();
   io = new Server(http, { maxHttpBufferSize: 32 << 20 });
   io.of('/worker').on('connection', (socket) => {
     machine = socket;
     socket.onAny((event, payload) => heard.push({ event, payload }));
-    socket.on('worker:ready', () =>
-      socket.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4, ...terms }),
-    );
   });
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
 });
@@ -50,7 +46,7 @@ afterEach(async () => {
 });
 
 function start(options: Partial<WorkerOptions> = {}) {
-  const log = () => {};
+  const log = (text: string) => void logged.push(text);
   worker = createWorker({
     serverUrl: `http://127.0.0.1:${(http.address() as AddressInfo).port}`,
     token: 'secret',
@@ -66,6 +62,7 @@ function start(options: Partial<WorkerOptions> = {}) {
 async function connect(options?: Partial<WorkerOptions>) {
   start(options);
   await untilHeard('worker:ready');
+  machine.emit('worker:settings', { allowedRoots: [folder], maxConcurrent: 4 });
 }
 
 const untilHeard = (event: string, times = 1) =>
@@ -383,14 +380,16 @@ describe('a run', () => {
        while [ ! -e go ]; do sleep 0.05; done
        ${say('m2', { type: 'text', text: 'Second.' })}; ${result('Second.')}`,
     );
-    terms = { confirms: true, keepsReplies: true };
+    const settings = { allowedRoots: [folder], maxConcurrent: 4, confirms: true };
     await connect();
+    machine.emit('worker:settings', { ...settings, keepsReplies: true });
     run();
     await vi.waitFor(() => expect(events().at(-1)).toMatchObject({ kind: 'tool_start' }));
-    terms = { confirms: true };
     machine.conn.close();
     await vi.waitUntil(() => statuses.includes('disconnected 1'));
     writeFileSync(join(folder, 'go'), '');
+    await untilHeard('worker:ready', 2);
+    machine.emit('worker:settings', settings);
     await untilDone();
     const said = events().findLast(({ kind }) => kind === 'assistant_final');
     // It leaves out as many characters as it has.
@@ -475,6 +474,7 @@ describe('a run', () => {
       busy: true,
     });
     expect(events()[0]).toEqual({ kind: 'assistant_final', text: 'Hello' });
+    expect(logged).toContain('  Flushing 1 buffered event(s)…');
   });
 });
 

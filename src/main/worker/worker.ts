@@ -158,7 +158,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     forceNew: true,
   });
 
-  const outgoing = createOutgoingQueue(socket);
+  const outgoing = createOutgoingQueue(socket, log);
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
   function emitOrQueue(item: Outgoing): void {
@@ -297,6 +297,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       busy: activeRuns.length > 0,
     });
     report();
+    outgoing.flush();
   });
 
   socket.on('disconnect', (reason) => {
