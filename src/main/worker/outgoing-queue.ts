@@ -142,6 +142,7 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
 
   return {
     unanswered,
+    isOpen: () => isOpen,
 
     send(item: Outgoing): void {
       if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;

@@ -380,17 +380,25 @@ describe('a run', () => {
        while [ ! -e go ]; do sleep 0.05; done
        ${say('m2', { type: 'text', text: 'Second.' })}; ${result('Second.')}`,
     );
-    const settings = { allowedRoots: [folder], maxConcurrent: 4, confirms: true };
+    const settings = { allowedRoots: [folder], maxConcurrent: 4, confirms: true, resumesTerminals: true };
     await connect();
     machine.emit('worker:settings', { ...settings, keepsReplies: true });
+    machine.emit('worker:terminal-open', { sessionId: 't1', cwd: folder });
+    await untilHeard('worker:terminal-output');
     run();
     await vi.waitFor(() => expect(events().at(-1)).toMatchObject({ kind: 'tool_start' }));
     machine.conn.close();
     await vi.waitUntil(() => statuses.includes('disconnected 1'));
     writeFileSync(join(folder, 'go'), '');
     await untilHeard('worker:ready', 2);
+    heard.length = 0;
+    machine.emit('worker:terminal-input', { sessionId: 't1', data: 'echo printed; touch typed\r' });
+    await vi.waitUntil(() => existsSync(join(folder, 'typed')));
     machine.emit('worker:settings', settings);
     await untilDone();
+    await untilHeard('worker:terminal-output');
+    const order = heard.map(({ event }) => event).filter((event) => event !== 'worker:info');
+    expect(order[0]).toBe('worker:agent-event');
     const said = events().findLast(({ kind }) => kind === 'assistant_final');
     // It leaves out as many characters as it has.
     expect(said).toEqual({ kind: 'assistant_final', text: expect.stringMatching(/^.{6}\s*Second\.$/) });

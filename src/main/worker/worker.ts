@@ -172,7 +172,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     emitStatus: (sessionId, state, message, exitCode) =>
       socket.connected && socket.emit('worker:terminal-status', { sessionId, state, message, exitCode }),
     isBacklogged: () => socket.connected && unsentBytes(socket) > MAX_UNSENT_BYTES,
-    isAway: () => !socket.connected,
+    // On a thin line the end of a run would come too late behind what a shell has printed meanwhile.
+    isAway: () => !outgoing.isOpen(),
     toolsFound,
   });
 
