@@ -69,19 +69,24 @@ function give(prompt: Prompt, found: Found, as: Given['as'], text: string): bool
 /** Of a long memory a prompt may hold a part only. Asked about another part, the agent gets that. */
 const partOf = ({ id }: Found, text: string) => `${id} ${hashCode(text)}`;
 
-const isHeld = ({ told }: Prompt, found: Found, ...texts: string[]) =>
-  texts.some((text) => told?.has(partOf(found, text), wholeEntry(found)));
-
 /** Whether this very prompt has more of it than the title. What was said before it would else be the last that an agent reads. */
 const isGiven = ({ given }: Prompt, { id }: Found) => (given.get(id)?.as ?? 'title') !== 'title';
 
+/** The whole memory, or what of it answers the question best, if there is room for enough. */
+function answerIn(prompt: Prompt, found: Found): string | undefined {
+  const length = Math.min(roomFor(prompt, found) - BLANK_LINE, Math.floor(prompt.budgetChars / 3));
+  return length < Math.min(MIN_ENTRY, wholeEntry(found).length) ? undefined : entryOf(found, prompt.question, length);
+}
+
+function isHeld(prompt: Prompt, found: Found): boolean {
+  const whole = wholeEntry(found);
+  return [whole, answerIn(prompt, found) ?? whole].some((text) => prompt.told?.has(partOf(found, text), whole));
+}
+
 function giveWhole(prompt: Prompt, found: Found): boolean {
   if (prompt.given.get(found.id)?.as === 'whole') return true;
-  const whole = wholeEntry(found);
-  const length = Math.min(roomFor(prompt, found) - BLANK_LINE, Math.floor(prompt.budgetChars / 3));
-  if (length < Math.min(MIN_ENTRY, whole.length)) return false;
-  const text = entryOf(found, prompt.question, length);
-  return (!found.row?.pinned && isHeld(prompt, found, whole, text)) || give(prompt, found, 'whole', text);
+  const text = answerIn(prompt, found);
+  return text !== undefined && give(prompt, found, 'whole', text);
 }
 
 function giveOpening(prompt: Prompt, found: Found): boolean {
@@ -139,7 +144,11 @@ export function withinBudget(
   prompt.left += forHits;
 
   const tellWhole = unlessOutdated((found) => giveWhole(prompt, found));
-  for (const thing of hits) thing.every((found) => tellWhole(found) && isGiven(prompt, found));
+  for (const thing of hits) {
+    // What the agent lacks comes with the later words on it, though it has those: it goes by what it reads last.
+    const lacks = thing.findLastIndex((found) => found.row?.pinned || !isHeld(prompt, found));
+    thing.slice(0, lacks + 1).every(tellWhole);
+  }
 
   // Once a rule that nobody argued about had no room, those after it get no more than their last word.
   const first = profile.slice(0, [...hadRoom, false].indexOf(false));

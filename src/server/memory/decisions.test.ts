@@ -447,7 +447,7 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
       ['Tuesdays'],
     ],
     [
-      'in a conversation that knows the later word, no rule after it',
+      'in a conversation that knows the later word, the rule only once it is asked about, and with that',
       async (team, room, ruleId) => {
         await noted(room, 'Tuesdays.', ruleId);
         for (let letter = 1; letter <= 12; letter++)
@@ -458,9 +458,11 @@ const TAKEN_BACK: [string, (team: MemoryTeam, room: Room, ruleId: string) => Pro
         await first.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
         const second = await here.ask('Paint the gate');
         await second.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
-        return second.prompt + (await here.promptFor('Paint the door'));
+        const third = await here.ask('Paint the door');
+        await third.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+        return second.prompt + third.prompt + (await here.promptFor('Who deploys, and when?'));
       },
-      ['Fridays'],
+      ['Fridays', 'Mondays', 'Tuesdays'],
     ],
   ];
 
