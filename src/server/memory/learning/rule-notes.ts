@@ -103,15 +103,17 @@ function postNotes(lesson: StoredLesson): Note[] {
   const whole = said.join(' ');
   const isShort = whole.length <= MAX_OPENING;
   const noteOf = (sentence: string, kind: MemoryKind, on = ''): Note => {
-    const gist = isShort ? whole : clip(sentence, MAX_OPENING);
+    const text = isShort ? whole : clip(sentence, MAX_OPENING);
+    // “That is fine now” says something else in each thread.
+    const gist = `${text}${on}`;
     return {
       lesson,
       isForRepo: false,
       kind,
       title: titleOf(sentence),
-      content: `${dayOf(lesson.at)}: ${lesson.personName} wrote${on}: “${gist}”`,
+      content: `${dayOf(lesson.at)}: ${lesson.personName} wrote${on}: “${text}”`,
       gist,
-      isOrder: steersLaterRuns(`${gist}${on}`),
+      isOrder: steersLaterRuns(gist),
     };
   };
 
