@@ -29,7 +29,7 @@ export interface TerminalHooks {
   emitStatus(sessionId: string, state: MachineTerminalState, message?: string, exitCode?: number): void;
   /** Whether the connection still has much to send. A flood then waits: all else that the machine says would queue behind it. */
   isBacklogged?(): boolean;
-  /** Whether there is no connection: the shells go on, and the end of what they print is kept. */
+  /** Whether nothing may go out yet: the shells go on, and the end of what they print is kept. */
   isAway?(): boolean;
   /** Settled once a shell gets the path of the person's own. */
   toolsFound?: Promise<void>;
