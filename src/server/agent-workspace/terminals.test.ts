@@ -125,7 +125,7 @@ test('a long paste arrives whole', async () => {
 
 test.each([
   ['', 't5'],
-  [' that ends its shell', 't7'],
+  [' whose shell has ended', 't7'],
 ])('a page on a slow line sees the end of a flood%s, not all of it', async (kind, terminalId) => {
   const page = await openTerminal(owner, laptop.id, terminalId);
   await page.untilState('open');
@@ -133,8 +133,14 @@ test.each([
   const line = (page.socket.io.engine.transport as any).ws._socket;
   line.pause();
   const over = `over-${terminalId}`;
-  page.type(`yes 0123456789 | head -c 20000000; echo "the"" end"; touch ${over}${kind && '; exit'}\r`);
+  page.type(`yes 0123456789 | head -c 20000000; echo "the"" end"; touch ${over}\r`);
   await vi.waitFor(() => expect(existsSync(join(home.path, over))).toBe(true));
+  if (kind) {
+    const other = await openTerminal(owner, laptop.id, terminalId);
+    await other.untilSeen('the end');
+    other.type('exit\r');
+    await other.untilState('closed');
+  }
   // Messages don't stand behind what was printed before them.
   const printedBefore = new Promise<number>((done) =>
     page.socket.once('chat-message', () => done(page.seen.text.length)),

@@ -85,8 +85,8 @@ test('an agent’s diff comes until the last panel that shows it is closed, and 
       names.map((name) => <SidePanel key={name} />),
     );
   const view = render(panels('one', 'two'));
+  await vi.waitFor(() => expect(heard).toEqual(['request-diff', 'request-diff']));
   await vi.waitFor(() => expect(screen.getAllByText('No changes')).toHaveLength(2));
-  expect(heard).toEqual(['request-diff', 'request-diff']);
   view.rerender(panels('one'));
   view.rerender(panels('one', 'two'));
   await vi.waitFor(() => expect(heard).toHaveLength(3));
