@@ -45,13 +45,18 @@ export function wholeEntry(found: Found): string {
 }
 
 /** Whether it holds what people replied to a decision. How that ended is the last word on it. */
-export const isDiscussed = ({ row }: Found): boolean => JSON.parse(row?.message_ids ?? '[]').length > 1;
+export const isDiscussed = ({ row, said }: Found): boolean =>
+  said !== undefined || JSON.parse(row?.message_ids ?? '[]').length > 1;
+
+/** What was decided comes before the talk on it, and of that counts the end. */
+export const withoutTalk = (text: string, max: number): string =>
+  withoutMiddle(text, max, ' … ', Math.max(0.5, Math.min(0.8, text.indexOf('\n- ') / max)));
 
 /** The whole memory. When it is longer than that, its best passage for the question, or of a talk the end. */
 export function entryOf(found: Found, question: Question, length: number): string {
   const whole = wholeEntry(found);
   if (whole.length <= length) return whole;
-  if (isDiscussed(found)) return withoutMiddle(whole, length, ' … ', 0.5);
+  if (isDiscussed(found)) return withoutTalk(whole, length);
   const { head, text } = partsOf(found, length);
   const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
   return shown + bestPassage(question, text, length - shown.length);
@@ -70,6 +75,9 @@ export interface Entry {
   found: Found;
   text: string;
 }
+
+/** The memories whose words they hold. */
+export const givenIn = (entries: Entry[]) => entries.flatMap(({ found }) => [found, ...(found.said ?? [])]);
 
 const GONE = 'no longer holds';
 const MAX_GONE_TITLE = 100;

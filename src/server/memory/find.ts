@@ -27,6 +27,8 @@ export interface Found {
   onlyIn?: string;
   /** What was said on the same thing since. Nothing is told without that. */
   laterIds?: string[];
+  /** What its thread decided since, which its text holds, too. */
+  said?: MemoryRow[];
 }
 
 /** Whether a note still tells, in its own words, of work that was undone. Those that people pinned stay in force. */

@@ -89,12 +89,11 @@ function runNotes(lesson: StoredLesson): Note[] {
   ];
 }
 
-const RULE = /\b(?:must|mustn['’]t|not allowed|(?:should|may|we) never)\b|^never\b(?! mind)/i;
 const WORTH_KEEPING: [MemoryKind, RegExp][] = [
   // It changes what was decided, which agents would be told without it.
   ['decision', /^correction:|\bfrom now on\b|\bchanged (?:my|our) minds?\b/i],
   ['decision', /\b(?:decided|decision is|agreed|settled on|(?:we|we['’]re|we['’]ll|let['’]s) (?:go|going) with)\b/i],
-  ['constraint', RULE],
+  ['constraint', /\b(?:must|mustn['’]t|not allowed|(?:should|may|we) never)\b|^never\b(?! mind)/i],
   ['note', /\b(?:shipped|released|deployed|merged|went live)\b/i],
 ];
 
@@ -128,9 +127,7 @@ function postNotes(lesson: StoredLesson): Note[] {
   }
   const kept = isShort ? worth.toSorted((a, b) => a.rank - b.rank).slice(0, 1) : worth;
   const on = lesson.earlier && ` on “${clip(oneLine(lesson.earlier), MAX_REQUEST)}”`;
-  // What is decided on a rule belongs to it, and is told for as long.
-  const kindOf = (kind: MemoryKind) => (kind === 'decision' && RULE.test(lesson.earlier ?? '') ? 'constraint' : kind);
-  return kept.map(({ sentence, rank }) => noteOf(sentence, kindOf(WORTH_KEEPING[rank]![0]), on));
+  return kept.map(({ sentence, rank }) => noteOf(sentence, WORTH_KEEPING[rank]![0], on));
 }
 
 const RULES = { chat_ingest: postNotes, swarm_summary: swarmNotes, issue_outcome: runNotes, auto_run: runNotes };
