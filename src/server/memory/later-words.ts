@@ -3,7 +3,7 @@ import { withoutMiddle } from '../../common/shorten';
 import type { Database } from '../core/database';
 import { grouped } from '../core/grouped';
 import { type Found, foundOf } from './find';
-import { type MemoryRow, wordedAt } from './memory';
+import type { MemoryRow } from './memory';
 import type { ReceiptRow } from './receipt';
 import { IN_TAGS, type Tag } from './tags';
 
@@ -48,19 +48,13 @@ function withThread(db: Database, tags: Tag[], found: Found): Found {
            CROSS JOIN space_posts p INDEXED BY posts_of_thread
              ON p.room_id = s.room_id AND p.thread_id = ifnull(s.thread_id, s.message_id)
            CROSS JOIN memories d ON d.message_ids ->> 0 = +p.message_id
-         WHERE g.id = @messageId AND d.tag = @tag AND d.kind = 'decision' AND d.status <> 'proposed'
-           AND (ifnull(d.edited_at, d.created_at), d.seq) > (@wordedAt, @seq) ORDER BY p.ts DESC LIMIT ${MAX_DECIDED})
+         WHERE g.id = @message_ids ->> 0 AND d.tag = @tag AND d.kind = 'decision' AND d.status <> 'proposed'
+           AND (ifnull(d.edited_at, d.created_at), d.seq) > (ifnull(@edited_at, @created_at), @seq) ORDER BY p.ts DESC LIMIT ${MAX_DECIDED})
          UNION SELECT m.id FROM said JOIN memories m ON m.supersedes_id = said.id OR m.promoted_from_id = said.id)
-       SELECT m.* FROM said JOIN memories m USING (id) WHERE m.status = 'active' AND m.tag ${IN_TAGS}
+       SELECT m.* FROM said CROSS JOIN memories m USING (id) WHERE m.status = 'active' AND m.tag ${IN_TAGS}
        ORDER BY ifnull(m.edited_at, m.created_at), m.seq`,
     )
-    .all({
-      messageId: JSON.parse(row.message_ids)[0],
-      tag: row.tag,
-      tags: JSON.stringify(tags),
-      wordedAt: wordedAt(row),
-      seq: row.seq,
-    });
+    .all({ ...row, tags: JSON.stringify(tags) });
   if (said.length === 0) return found;
   const words = said.map(({ content }) => content.replace(/^.*? wrote(?: on “.*?”)?: (?=“)/, '')).join('\n- ');
   return { ...found, said, content: `${found.content}\n- ${withoutMiddle(words, MAX_SAID, ' … ', 0.5)}` };

@@ -191,7 +191,8 @@ async function chooseMemory(
     const wanted = (all: Found[]) =>
       toldAt(db, run, all).filter(
         ({ id, row, said = [] }) =>
-          ![{ id }, ...said].some((each) => excludeIds.includes(each.id)) && !isSaidHere(db, run, row, told),
+          ![{ id }, ...said].some((each) => excludeIds.includes(each.id)) &&
+          ![row, ...said].every((each) => isSaidHere(db, run, each, told)),
       );
     const latest = (all: Found[]) => wanted(withLater(db, receipt, tags, all));
     const successors = latest(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
