@@ -70,8 +70,6 @@ export const DocContent = memo(function DocContent({ content, compact, byAgent }
   return (
     <div data-compact={compact || undefined}>
       <Markdown
-        // Another text starts over from the top.
-        key={text}
         content={text}
         dialect={DOC}
         byAgent={byAgent}
