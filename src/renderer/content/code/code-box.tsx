@@ -10,6 +10,7 @@ const Piece = memo(function Piece({ text }: { text: string }) {
 export function CodeBox({ text, language, className }: { text: string; language?: string; className?: string }) {
   return (
     <pre
+      dir="ltr"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has the focus
       tabIndex={0}
       className={cn(
