@@ -25,8 +25,6 @@ export interface Found {
   isUndone?: boolean;
   /** Whose folder alone has its changes, in words. */
   onlyIn?: string;
-  /** What was said on the same thing since. Nothing is told without that. */
-  laterIds?: string[];
   /** What its thread decided since, which its text holds, too. */
   said?: MemoryRow[];
 }
