@@ -263,7 +263,7 @@ export const PloveInput = memo(function PloveInput({
   // Ardix answers beside an agent that works.
   const mustWait = agentBusy && !questionToArdix(text)?.question;
   const send = () => {
-    if (!mayAct || mustWait) return;
+    if (!mayAct) return;
     dictation.abort();
     const draft = getRoomDraft(key);
     if (isEmpty({ ...draft, text: trimPrompt(draft.text) })) return;
