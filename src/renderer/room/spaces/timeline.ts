@@ -108,8 +108,6 @@ interface Fold {
   /** The same of each that has its sender's id: a copy may come late. */
   sent: Map<string, PersonPost>;
   cutResults: ChatMessage[];
-  /** That of the messages before. */
-  sentBefore?: Fold['sent'];
 }
 
 const newFold = (): Fold => ({ posts: [], sent: new Map(), turns: new Map(), cutResults: [] });
@@ -118,8 +116,7 @@ const newFold = (): Fold => ({ posts: [], sent: new Map(), turns: new Map(), cut
 const branchOf = ({ posts, newest, sent, turns, cutResults }: Fold): Fold => ({
   posts: posts.slice(),
   newest,
-  sent: new Map(),
-  sentBefore: sent,
+  sent: new Map(sent),
   turns: new Map(
     [...turns].map(([id, turn]) => [
       id,
@@ -143,7 +140,7 @@ function startTurn(fold: Fold, agentId: string, turn: SpaceTurn): SpaceTurn {
 
 function addPersonMessage(fold: Fold, message: ChatMessage): void {
   const { agentId, space } = message;
-  const { posts, sent, sentBefore } = fold;
+  const { posts, sent } = fold;
   const batch = batchOf(message.id);
   if (!isSpaceMessage(message)) {
     // The agent may be in the middle of its turn.
@@ -151,7 +148,7 @@ function addPersonMessage(fold: Fold, message: ChatMessage): void {
       startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
     if (!isFromSpace(message)) return;
   }
-  const first = sent.get(batch) ?? sentBefore?.get(batch) ?? fold.newest;
+  const first = sent.get(batch) ?? fold.newest;
   const post = first && (posts[first.index] as HumanEntry);
   if (post && isCopyOfPost(first.message, message, post.agentIds)) {
     posts[first.index] = { ...post, agentIds: [...post.agentIds, agentId!] };
