@@ -107,10 +107,13 @@ const PLAY_FRAMES = `{
   null;
 }`;
 
-test('with a graphics card the grown garden sways on in every frame', async () => {
+test('with a graphics card the garden moves in every frame, and rests as well when left alone', async () => {
   const page = await built.open();
   await page.evaluate(PLAY_FRAMES);
   await show(page, { garden: true });
-  await expect.poll(() => page.evaluate('playFrames(200)')).toBe(200);
+  await expect.poll(() => page.evaluate('playFrames(100)')).toBe(100);
+  await expect.poll(() => page.evaluate('playFrames(2000)')).toBe(0);
+  await page.mouse.move(300, 100);
+  await expect.poll(() => page.evaluate('playFrames(10)')).toBe(10);
   await page.close();
 });

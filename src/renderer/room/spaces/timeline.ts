@@ -6,6 +6,7 @@ import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
 import { diffStats, isEdit } from '../../chat/timeline/diff-stats';
 import { isForAgent } from '../../chat/timeline/for-agent';
 import { perMessage } from '../../chat/timeline/per-message';
+import { isArdixAnswer } from '../../chat/timeline/timeline';
 import { lengthInCommon } from '../../lib/in-stretches';
 import { isEqual } from '../../lib/keep-unchanged';
 import {
@@ -20,7 +21,6 @@ import {
   type SpaceTurn,
 } from './space-entry';
 
-const ARDIX_NAMES: readonly unknown[] = ['Ardix', 'Vorn', 'Nuvra'];
 const NO_STATS: RunStats = { steps: 0, filesChanged: 0, additions: 0, deletions: 0, prUrls: [] };
 
 const isBlank = ({ content }: ChatMessage) => !/\S/.test(content);
@@ -186,7 +186,7 @@ function addMessages(fold: Fold, messages: readonly ChatMessage[]): void {
   for (const message of messages) {
     if (message.role === 'user') addPersonMessage(fold, message);
     else if (isSpaceMessage(message)) {
-      if (ARDIX_NAMES.includes(message.senderName) && !isBlank(message)) fold.posts.push(ardixEntry(message));
+      if (isArdixAnswer(message) && !isBlank(message)) fold.posts.push(ardixEntry(message));
     } else if (message.agentId) addAgentMessage(fold, message.agentId, message);
   }
 }

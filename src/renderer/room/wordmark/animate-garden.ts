@@ -8,7 +8,7 @@ import { LINEN, type Palette } from './shapes';
 const MAX_STEP_MS = 64;
 /** Between two frames that the processor has to draw. */
 const SOFTWARE_PAUSE_MS = 33;
-/** Without a graphics card a grown garden sways for so long after the pointer last moved, and then rests. */
+/** A grown garden sways for so long after the pointer last moved, and then rests. */
 const AWAKE_MS = 6000;
 
 export interface GardenAnimation {
@@ -19,8 +19,8 @@ export interface GardenAnimation {
 }
 
 /**
- * Grows a garden on the canvas, which sways for as long as it is in view. Where the processor has to draw it, the sway
- * gets only the shiver's eight frames a second, and a window that nobody uses gets none.
+ * Grows a garden on the canvas, which sways while somebody is there to see it: a window that nobody uses gets no frames.
+ * Where the processor has to draw it, the sway gets only the shiver's eight a second.
  */
 export function animateGarden(canvas: HTMLCanvasElement, ctx: CanvasRenderingContext2D): GardenAnimation {
   const isStill = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false;
@@ -50,11 +50,10 @@ export function animateGarden(canvas: HTMLCanvasElement, ctx: CanvasRenderingCon
     const { left, top } = canvas.getBoundingClientRect();
     const isLeaning = updateLean(garden, pointer && { x: pointer.x - left, y: pointer.y - top }, dt);
     draw();
-    if (hasGraphicsCard()) schedule(0, now);
-    else if (isLeaning || time < grownAt(garden)) {
-      awakeUntil = time + AWAKE_MS;
-      schedule(SOFTWARE_PAUSE_MS, now);
-    } else if (time < awakeUntil) schedule(BOIL_MS, now);
+    const isActive = isLeaning || time < grownAt(garden);
+    if (isActive) awakeUntil = time + AWAKE_MS;
+    if (time >= awakeUntil) return;
+    schedule(hasGraphicsCard() ? 0 : isActive ? SOFTWARE_PAUSE_MS : BOIL_MS, now);
   }
 
   /** The first frame after a rest has no `last`, and adds no time. */
