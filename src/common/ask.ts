@@ -121,7 +121,7 @@ export interface AskSettingsResponse {
   canManage: boolean;
   /** The caller's questions since midnight UTC. */
   usedToday: number;
-  /** Those of the whole workspace. */
+  /** What the whole workspace has asked. */
   questionsToday: number;
   modelConfigured: boolean;
   brainConfigured: boolean;

@@ -212,7 +212,7 @@ export interface AutomationListItem {
   triggers: AutomationTrigger[];
   /** Newest first. In a list: the latest and the live ones. */
   runs: AutomationRun[];
-  /** Those that wait. */
+  /** Only what still waits for somebody. */
   approvals: AutomationApproval[];
   openDrafts: number;
 }

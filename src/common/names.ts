@@ -9,7 +9,7 @@ export function compareNames(a: string, b: string): number {
   return collator.compare(a, b);
 }
 
-/** Those that aren't a plain letter with a mark. */
+/** Letters that aren't a plain one with a mark. */
 const LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd' };
 
 /** In small letters without marks, as people type who look for something: "grosse" for "Größe". */

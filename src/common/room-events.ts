@@ -81,7 +81,7 @@ export interface RoomServerEvents {
     options?: { append?: boolean; thinking?: string } | null,
   ) => void;
   'chat-resync': (answer: { messages: ChatMessage[] }) => void;
-  /** Those of the `asked` ids under which the server has a message of this person, also a direct one. */
+  /** Tells the ones of the `asked` ids under which the server has a message of this person, also a direct one. */
   'messages-found': (ids: string[], asked: string[]) => void;
   'changes-reverted': (change: { messageId: string }) => void;
   /** With an agent: its id, status and detail; without one: status and detail of the room. */

@@ -5,7 +5,7 @@ import type { AgentBackendKind } from './worker';
 export type SwarmStatus =
   'draft' | 'planning' | 'researching' | 'awaiting_approval' | 'building' | 'paused' | 'stopped' | 'done' | 'failed';
 
-/** Those in which cycles start. */
+/** A swarm starts cycles only in these. */
 const ACTIVE_SWARM_STATUSES: readonly SwarmStatus[] = ['planning', 'researching', 'building'];
 const TERMINAL_SWARM_STATUSES: readonly SwarmStatus[] = ['stopped', 'done', 'failed'];
 

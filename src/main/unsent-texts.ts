@@ -54,7 +54,7 @@ export function createUnsentTexts(files: UserFiles) {
   function store(): Promise<void> {
     clearTimeout(timer);
     due = Number.POSITIVE_INFINITY;
-    // Those of a former start wait for the first page, however slow the browser is.
+    // The texts of a former start wait for the first page, however slow the browser is.
     for (const [place, { at, from }] of held) if (from && at <= Date.now() - KEPT_MS) held.delete(place);
     if (held.size > 0) storeIn(KEPT_MS);
     writing = writing.then(write);

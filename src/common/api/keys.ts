@@ -133,7 +133,7 @@ export const keyEndpoints = {
     query: inWorkspace,
     answer: answer<{ repositories: GithubRepository[] }>(),
   },
-  // Those that the workspace's Cursor account knows.
+  // The repositories that the workspace's Cursor account knows.
   'POST /repositories': { body: inWorkspace, answer: answer<{ repositories: { url: string }[] }>() },
 
   'GET /workspace/sandbox-account': { query: inWorkspace, answer: sandboxAccount },

@@ -18,7 +18,7 @@ interface Props {
   place?: string | null;
   /** The ids of all that waits there. */
   waiting: readonly string[];
-  /** Those that the person has decided, unless that was refused: whoever works through the list isn't held up. */
+  /** The rows that the person has decided, unless that was refused: whoever works through the list isn't held up. */
   decided?: readonly string[];
   children: ReactNode;
 }

@@ -36,7 +36,7 @@ export function fetchAllSessions(scope: string): Promise<RoomListItem[]> {
   return asked.rooms;
 }
 
-/** Those that aren't archived. A whole list that is on its way, or came just now, isn't asked for a second time. */
+/** Sessions that aren't archived. A whole list that is on its way, or came just now, isn't asked for a second time. */
 async function fetchSessions(scope: string): Promise<RoomListItem[]> {
   if (whole?.scope !== scope || Date.now() > whole.freshUntil) {
     return fetchRooms({ orgId: scope, withoutArchived: true });

@@ -80,7 +80,7 @@ export function holdAsDraft(
   });
 }
 
-/** Those of the draft's message. */
+/** All drafts of the message that this one stands in. */
 const draftsBeside = ({ db }: ServerContext, { room_id, message_id }: DraftRow): ActionDraft[] =>
   messageIn(db, room_id, message_id)?.message.actionDrafts ?? [];
 

@@ -50,7 +50,7 @@ export interface WorkList extends ListKind {
 
 type Wish = Pick<RecordFilter, 'span' | 'personIds'> & { kind?: RecordKind };
 
-/** Those that may hold such a kind, each once and with all that belongs to it. */
+/** The lists that may hold such a kind, each once and with all that belongs to it. */
 export async function listsOf(db: Database, reach: Reach, names: ListName[], wish: Wish): Promise<WorkList[]> {
   const { kind, span, personIds } = wish;
   const wanted = new Map(names.flatMap((name) => LISTS[name]).map((list) => [list.title, list]));

@@ -57,7 +57,7 @@ export function closeQuestion(db: Database, entry: number, outcome: AskOutcome, 
   ).run(outcome, outcome === 'error' ? 0 : 1, citationCount, Date.now(), entry);
 }
 
-/** Those that were being answered when the server last ended. */
+/** Closes the questions that were being answered when the server last ended. */
 export const closeLostQuestions = (db: Database) =>
   db.prepare("UPDATE ask_log SET outcome = 'error', counts = 0 WHERE outcome IS NULL").run();
 

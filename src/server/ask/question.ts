@@ -12,7 +12,7 @@ export interface Question {
   text: string;
   /** To search for. Without any, it asks for lists. */
   words: string[];
-  /** Those of the conversation so far. They choose among its hits. */
+  /** The words of the conversation so far. They choose among its hits. */
   before: string[];
   /** It begins with "and" or speaks of "it", so where no text holds its own words, those before are meant. */
   goesOn: boolean;

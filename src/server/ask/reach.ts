@@ -14,7 +14,7 @@ export interface Reach extends Reader {
   /** A guest is there, who has nothing of the workspace but this room. */
   isOnlyRoom: boolean;
   rooms: string[];
-  /** Those of them whose conversations count. */
+  /** The rooms whose conversations count. */
   chatRooms: string[];
   /** The asker's private rooms that only the settings keep out. */
   withheldRooms: string[];

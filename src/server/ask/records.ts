@@ -50,7 +50,7 @@ const stateOf = (column: string) =>
     .map(([state, theirs]) => `WHEN ${column} IN (${theirs}) THEN '${state}'`)
     .join(' ')} ELSE ${column} END`;
 
-/** Those that Nuvra has opened. One that was merged into the branch of another is in once that is merged. */
+/** The pull requests that Nuvra has opened. One that was merged into the branch of another is in once that is merged. */
 const PULLS = `SELECT p.*, iif(p.state = 'merged' AND whole.is_in = 0, 'part', ${stateOf('p.state')}) AS stands,
     CASE p.state WHEN 'open' THEN opened_at WHEN 'reverted' THEN noted_at ELSE max(ended_at, ifnull(whole.at, 0)) END AS at
   FROM pull_requests p LEFT JOIN (SELECT repo_url, head, max(state = 'merged') AS is_in,

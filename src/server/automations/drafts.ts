@@ -39,7 +39,7 @@ export const draftIssuesOf = (db: Database, runId: string) =>
     )
     .all(runId);
 
-/** Those of all automations of a workspace that are open or on their way, oldest first. */
+/** The drafts of all automations of a workspace that are open or on their way, oldest first. */
 export const unsentDraftsIn = (db: Database, orgId: string) =>
   db
     .prepare<[string], DraftHead>(

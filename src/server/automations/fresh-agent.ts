@@ -48,7 +48,7 @@ export function timeIsUp(run: AutomationRunRow): RunEnding {
 export function freshAgents(ctx: ServerContext): JobOwner {
   const { db } = ctx;
 
-  /** Those on a machine that was removed before they were copied. */
+  /** Says which files are lost with a machine that was removed before they were copied. */
   function lostFiles(run: AutomationRunRow): string {
     const { machine_id } = settingsOfRun(run);
     if (!machine_id || machineById(db, machine_id)) return '';

@@ -76,7 +76,7 @@ export function messagesOf(db: Database, conversation: Conversation, before = Nu
   return { messages: newest.slice(0, PAGE).reverse(), hasMore: newest.length > PAGE };
 }
 
-/** Those of the ids under which the person has sent a direct message. */
+/** The ones of the ids under which the person has sent a direct message. */
 export const sentDirectMessages = (db: Database, personId: string, ids: readonly string[]): string[] =>
   db
     .prepare<unknown[], string>(

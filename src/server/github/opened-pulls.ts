@@ -76,7 +76,7 @@ export const renameOpenedPull = (db: Database, url: string, to: string) =>
     .prepare('UPDATE OR REPLACE pull_requests SET url = ?, repo_url = ? WHERE url = ?')
     .run(to, to.split('/pull/')[0], url);
 
-/** Those in one of `states`: all that are open, and the others that were found so since. */
+/** The pull requests in one of `states`: all that are open, and the others that were found so since. */
 export const openedPulls = (db: Database, states: PullState[], since: number) =>
   db
     .prepare<unknown[], OpenedPull>(

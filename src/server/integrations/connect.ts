@@ -39,7 +39,7 @@ import { patience, retireSessions } from './sessions';
 export const NO_MANAGED_SERVICE = 'This server has no managed sign-in service. Connect the app with a token instead.';
 
 const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]+$/;
-/** Those that carry the request itself. */
+/** Headers that carry the request itself. */
 const RESERVED_HEADER =
   /^(host|connection|keep-alive|upgrade|expect|te|trailer|transfer-encoding|accept|last-event-id|(content|mcp)-.*)$/i;
 

@@ -105,7 +105,7 @@ export const integrationMigrations = [
      conversation TEXT NOT NULL,
      PRIMARY KEY (connection_id, conversation)
    ) STRICT, WITHOUT ROWID;`,
-  // Those that admins had connected for the team go on.
+  // Connections that admins had made for the team go on.
   allowHostsOf("connections WHERE scope = 'org'"),
   // As do their own: whoever connects one today allows its host by that.
   allowHostsOf(`connections JOIN members USING (org_id, person_id)

@@ -51,7 +51,7 @@ export const attachmentRecord = (file: IssueFileRow): IssueAttachment => {
   return { id, name, mime, size, url: fileUrl(file) };
 };
 
-/** Those that a writeup links. One that it shows as a picture needs no other way in. */
+/** The files that a writeup links. One that it shows as a picture needs no other way in. */
 export const linkedFiles = (db: Database, issueId: string, writeup: string) =>
   filesOf(db, issueId, 'artifacts')
     .map(attachmentRecord)

@@ -88,7 +88,7 @@ export const forgetDeliveries = (db: Database, ownerId: string, agentId?: string
 export const forgetDeliveriesIn = (db: Database, place: { id: string; owner_id: string }) =>
   db.prepare('UPDATE jobs SET can_deliver = 0 WHERE owner_id = @owner_id AND place_id = @id').run(place);
 
-/** Those that have begun and not ended. */
+/** The jobs that have begun and not ended. */
 export const activeJobs = (db: Database) =>
   db
     .prepare<[], JobRow>("SELECT * FROM jobs WHERE ended_at IS NULL AND step IN ('preparing', 'running', 'delivering')")

@@ -50,7 +50,7 @@ export function obstacleOn(
   if (tools.length > 0 && !hasBackend(tools, backend)) {
     return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];
   }
-  // Those that are held up try again and again. More of them would only use up what GitHub allows.
+  // Jobs that are held up try again and again. More of them would only use up what GitHub allows.
   const held = active.filter((job) => job.machine_id === machine_id && heldUp(ctx).has(job.id));
   if (repo_url && held.length >= machine.max_concurrent) {
     return ['github_away', `Waiting for ${name} to reach GitHub again.`];

@@ -111,7 +111,7 @@ export const jobQueue = perServer((ctx) => {
 
   queueSignal(ctx).on('wake', wake);
   ctx.events.on('listening', wake);
-  // Those that wait for it see that it is over.
+  // Whoever waits for the queue sees that it is over.
   ctx.onClose(() => void queueSignal(ctx).emit('wake'));
 
   return {

@@ -41,7 +41,7 @@ export async function githubRepositories(ctx: ServerContext, { id }: Workspace) 
 
 const cursorRepos = z.object({ repositories: z.array(z.object({ repository: z.string() })) });
 
-/** Those that the Cursor account of the workspace knows. */
+/** The repositories that the Cursor account of the workspace knows. */
 export async function cursorRepositories(ctx: ServerContext, person: { id: string }, { id }: Workspace) {
   const key = keyForRun(ctx, person.id, id, 'cursor');
   // Most workspaces have no such key, and every form for an agent asks.

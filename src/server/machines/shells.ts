@@ -107,7 +107,7 @@ export const shells = perServer((ctx) => {
     if (alive) resuming.add(machineId);
     else resuming.delete(machineId);
     for (const shell of shellsOn(machineId)) if (shell.isAway) resume(shell, alive?.includes(shell.sessionId) ?? false);
-    // Those that were closed meanwhile nobody can reach any more.
+    // Shells that were closed meanwhile nobody can reach any more.
     for (const sessionId of alive ?? []) {
       if (bySession.get(sessionId)?.machineId !== machineId)
         link.send(machineId, 'worker:terminal-close', { sessionId });

@@ -96,7 +96,7 @@ function givePinned(prompt: Prompt, pinned: Found[]): void {
   for (const found of pinned) giveWhole(prompt, found);
 }
 
-/** Those of which there is only an opening so far. */
+/** The memories of which there is only an opening so far. */
 const openingsIn = ({ given }: Prompt): Found[] =>
   [...given.values()].filter(({ found, as }) => as !== 'whole' && !found.row?.pinned).map(({ found }) => found);
 

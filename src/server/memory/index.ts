@@ -22,7 +22,7 @@ export const memory: Feature = {
     oldRows(ctx).push({
       table: 'memory_receipts',
       at: 'created_at',
-      // Those off the record alone say that an agent’s answer was.
+      // Receipts off the record alone say that an agent’s answer was.
       changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto AND is_off_record = 0'],
     });
 

@@ -116,7 +116,7 @@ function reindexed(db: Database, id: string): MemoryRow {
 export const memoryById = (db: Database, id: string) =>
   db.prepare<[string], MemoryRow>('SELECT * FROM memories WHERE id = ?').get(id);
 
-/** Those whose ids begin like this. */
+/** The memories whose ids begin like this. */
 export const memoriesNamed = (db: Database, orgId: string, start: string) =>
   db
     .prepare<string[], MemoryRow>('SELECT * FROM memories WHERE id >= ? AND id < ? AND org_id = ?')

@@ -53,7 +53,7 @@ export function requireReader(db: Database, person: { id: string }, orgId: strin
   return readerOf(db, isGuest ? orgId : workspaceOf(db, person, orgId).id, person.id);
 }
 
-/** Those of the workspace's scopes that hold anything and that the person reads. */
+/** The ones of the workspace's scopes that hold anything and that the person reads. */
 export const readableTags = (db: Database, reader: Reader): Tag[] =>
   db
     .prepare<[string], Tag>('SELECT DISTINCT tag FROM memories WHERE org_id = ?')

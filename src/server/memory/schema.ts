@@ -160,7 +160,7 @@ export const memoryMigrations = [
        UNION SELECT m.id FROM memories m JOIN made ON m.promoted_from_id = made.id) SELECT id FROM made);`,
   // The runs that a memory was learned from or saved by, as JSON.
   'ALTER TABLE memories ADD COLUMN run_ids TEXT;',
-  // Those of runs that were told nothing too.
+  // The receipts of runs that were told nothing, too.
   'CREATE INDEX all_receipts_of_org ON memory_receipts (org_id);',
   // Proposals are asked for by whoever may decide them, and what a run left when it is taken back.
   `CREATE INDEX proposed_memories ON memories (org_id, created_at) WHERE status = 'proposed';

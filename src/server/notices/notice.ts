@@ -90,7 +90,7 @@ export type NoticePlace = { orgId: string } | { roomId: string };
 
 const isAbout = (place: NoticePlace) => ('orgId' in place ? 'org_id = @orgId' : 'room_id = @roomId');
 
-/** Those of a person about a place; answers whether there were any. */
+/** Deletes a person's notices about a place, and answers whether there were any. */
 export const deleteNoticesOf = (db: Database, personId: string, place: NoticePlace): boolean =>
   db.prepare(`DELETE FROM notices WHERE person_id = @personId AND ${isAbout(place)}`).run({ personId, ...place })
     .changes > 0;

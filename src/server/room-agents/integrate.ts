@@ -401,7 +401,7 @@ function leaveOut(ctx: ServerContext, roomId: string, job: Merge, error: unknown
   if (agentId) note(ctx, { room_id: roomId, id: agentId }, `${title}. ${why}${ofGit}`);
 }
 
-/** Those of these people who can still open the session, else its host. */
+/** The ones of these people who can still open the session, else its host. */
 function stillThere({ db }: ServerContext, room: RoomRow, people: (string | null | undefined)[]): Set<string> {
   const present = people.flatMap((id) => (id && roomAccess(db, { id }, room.id) ? id : []));
   return new Set(present.length > 0 ? present : [room.owner_id]);

@@ -29,7 +29,7 @@ export interface RoomRow {
   created_at: number;
 }
 
-/** Those of one person in the room. */
+/** The channel of one person's windows in the room. */
 export const personInRoom = (roomId: string, personId: string) => `room:${roomId}:${personId}`;
 
 export const roomById = (db: Database, id: string) =>

@@ -67,7 +67,7 @@ export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
 export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
   db.prepare<[string], SeatRow>('SELECT * FROM seats WHERE room_id = ? ORDER BY created_at, rowid').all(roomId);
 
-/** Those of all rooms of a workspace that are neither archived nor stopped, in the order in which they came. */
+/** The agents of all rooms of a workspace that are neither archived nor stopped, in the order in which they came. */
 export const liveSeatsIn = (db: Database, orgId: string) =>
   db
     .prepare<[string], Pick<SeatRow, 'id' | 'room_id' | 'label' | 'driver_id'>>(

@@ -155,7 +155,7 @@ export function changeMessage(
 export const messageRow = (db: Database, id: string) =>
   db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE id = ?').get(id);
 
-/** Those of the ids under which the person has sent a message. */
+/** The ones of the ids under which the person has sent a message. */
 export const sentMessages = (db: Database, personId: string, ids: readonly string[]): string[] =>
   db
     .prepare<unknown[], string>(

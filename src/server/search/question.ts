@@ -13,7 +13,7 @@ export interface Question {
   index: SearchIndex;
   /** Its rarest words that occur at all, the rarest first. */
   terms: Term[];
-  /** Those of them that stand side by side, as phrases. */
+  /** The words that stand side by side, as phrases. */
   neighbours: [string, string][];
   /** What a text must hold of it to have a similarity of 1. */
   fullWeight: number;

@@ -60,7 +60,7 @@ export const orchestratorOf = (db: Database, swarmId: string) =>
     .prepare<[string], AgentRow>("SELECT * FROM swarm_agents WHERE swarm_id = ? AND role = 'orchestrator'")
     .get(swarmId)!;
 
-/** Those that count against the limit of workers. */
+/** The agents that count against the limit of workers. */
 export const workersOf = (db: Database, swarmId: string) =>
   agentsOf(db, swarmId).filter(({ role, state }) => role !== 'orchestrator' && state !== 'retired');
 

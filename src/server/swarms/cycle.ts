@@ -41,6 +41,6 @@ export const updateCycle = (db: Database, id: string, changes: Partial<CycleRow>
 export const cycleById = (db: Database, id: string) =>
   db.prepare<[string], CycleRow>('SELECT * FROM swarm_cycles WHERE id = ?').get(id);
 
-/** Those that wait or run. */
+/** The cycles that wait or run. */
 export const openCyclesOf = (db: Database, swarmId: string) =>
   db.prepare<[string], CycleRow>('SELECT * FROM swarm_cycles WHERE swarm_id = ? AND ended_at IS NULL').all(swarmId);

@@ -61,7 +61,7 @@ export function readyTasks<T extends TaskHead>(tasks: T[]): T[] {
 /** A longer wait is that of a clock which was hours ahead and has been put right. */
 const isPutOff = ({ retry_at }: Agent, now: number) => retry_at > now && retry_at <= now + MAX_BACKOFF_MS;
 
-/** Those that have a reason to run, in their order: who may now, and when the others' waits after a failure end. */
+/** The agents that have a reason to run, in their order: who may now, and when the others' waits after a failure end. */
 export function dueTurns({ swarm, agents, tasks, wakes, busy }: SwarmState, now: number) {
   const turns: Turn[] = [];
   const waits: number[] = [];

@@ -83,7 +83,7 @@ export function canEditSwarm(db: Database, person: { id: string }, swarm: SwarmR
   return role !== null && ([swarm.creator_id, swarm.runner_id].includes(person.id) || isManager({ role }));
 }
 
-/** Those that were started and have not ended. */
+/** The swarms that were started and have not ended. */
 export const liveSwarmIds = (db: Database) =>
   db.prepare<[], string>('SELECT id FROM swarms WHERE started_at IS NOT NULL AND ended_at IS NULL').pluck().all();
 

@@ -14,7 +14,7 @@ import { formatToolResultDetail } from '../events/tool-results';
 const WAIT_MS = 2000;
 const LOOK_EVERY_MS = 20;
 
-/** Those that say something here; a tool's output can't look like one. */
+/** Lines of a session's file that say something here; a tool's output can't look like one. */
 const TELLING =
   /"type":"(compacted|turn_context|token_count|patch_apply_end|FileChange|(function|custom_tool)_call(_output)?|session_meta|task_started|SubAgentActivity)"/;
 

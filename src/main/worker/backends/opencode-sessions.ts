@@ -35,7 +35,7 @@ export async function opencodeSessionInDirectory(
   }
 }
 
-/** Those of the newest versions, for a tool whose help can't be read. */
+/** The options of the newest versions, for a tool whose help can't be read. */
 export const USUAL_OPTIONS: ReadonlySet<string> = new Set(['--thinking', '--auto']);
 
 /** Remembers for a while which options a version has; callers share one look at its help. */

@@ -158,7 +158,7 @@ export class MachineTerminalManager {
     for (const sessionId of [...this.opening.keys(), ...this.sessions.keys()]) this.close(sessionId);
   }
 
-  /** Those of the shells that run a program, or may, where the system doesn't tell. */
+  /** Which of these shells run a program, or may, where the system doesn't tell. */
   async busyAmong(ids = this.list()): Promise<string[]> {
     if (ids.length === 0) return [];
     const busy = await busyShells().catch(() => null);

@@ -117,7 +117,7 @@ async function assertSubmodulesKept(folder: string, rows: GitFileChange[]): Prom
   }
 }
 
-/** Those whose content is there. */
+/** The submodules whose content is there. */
 const submodulesOf = (folder: string, rows: GitFileChange[]) =>
   rows.filter(({ inHead, path }) => inHead === 'submodule' && existsSync(join(folder, path, '.git')));
 

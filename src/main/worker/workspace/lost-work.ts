@@ -34,7 +34,7 @@ export async function findLost(folder: string, { commits, paths, ago }: GitWork 
   return { lost, kept };
 }
 
-/** Those that stand in no branch, neither as they were nor made anew, nor what they have changed. The others go to `kept`. */
+/** Commits in no branch, neither as they were nor made anew, nor what they have changed. The others go to `kept`. */
 async function lostCommits(folder: string, names: string[], kept: string[]): Promise<string[]> {
   const until = Date.now() + MAX_MS;
   const successorOf = await readAmends(folder);

@@ -50,7 +50,7 @@ async function readCommitted(folder: string, status: Promise<GitStatus>, refs: P
   return names;
 }
 
-/** Those that were pushed and are gone there, as after a squashed merge, which leaves none of their commits. */
+/** Branches that were pushed and are gone there, as after a squashed merge, which leaves none of their commits. */
 function mergedBranches(refs: Ref[]): string[] {
   const known = new Set(refs.map(([name]) => name));
   return refs.flatMap(([name, , upstream]) =>

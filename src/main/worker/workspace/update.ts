@@ -116,7 +116,7 @@ async function findTakenOutOf(folder: string, target: string, confirmed: string[
   const { takenOut, replacedBy } = findTakenOut(await readMoves(folder), target, new Set(beyond));
   // Somebody who has merged both has kept them.
   if (!takenOut || (await contains(folder, 'HEAD', replacedBy!))) return '';
-  // Those that were only made anew there are no loss.
+  // Commits that were only made anew there are no loss.
   const range = ['--cherry-pick', '--right-only', '--no-merges', `${target}...${takenOut}`];
   const subjects = await listGit(folder, ['log', '--format=%s', ...range, '--']);
   if (subjects.length === 0) return takenOut;

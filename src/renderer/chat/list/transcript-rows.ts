@@ -28,7 +28,7 @@ export interface TranscriptRow {
   receipt?: MemoryReceipt;
   /** Its agent is still in the run that it belongs to: more may follow what looks like the answer. */
   isUnfinished?: boolean;
-  /** Those that a person's message answers. */
+  /** What a person's message answers. */
   questions?: ClarifyingQuestion[];
 }
 

@@ -9,7 +9,7 @@ interface Props {
   content: string;
 }
 
-/** Those that the text beside them doesn't show already. */
+/** The files that the text beside them doesn't show already. */
 export const unshownFiles = ({ attachments = [], content }: Pick<ChatMessage, 'attachments' | 'content'>) =>
   attachments.filter(({ url }) => !content.includes(url) && !content.includes(encodeURIComponent(url)));
 

@@ -68,7 +68,7 @@ interface Waiting {
 /** Null when it can't be drawn, undefined when it waits until somebody asks for it. */
 export type Drawing = string | null | undefined;
 
-/** Those that ran out of time, which would only do so again. */
+/** Diagrams that ran out of time, which would only do so again. */
 const hopeless = new Set<string>();
 /** How often that happened in a text. One that is full of such diagrams must not hold up those of others for long. */
 const ends = new WeakMap<object, number>();

@@ -163,7 +163,7 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
   }, [parts]);
   const onCopy = useEffectEvent(() => showForCopy(element.current!, parts, rows));
   const onPrint = useEffectEvent(({ timeStamp }: Event) => {
-    // Those of hidden tabs aren't printed.
+    // The tables of hidden tabs aren't printed.
     if (!element.current!.checkVisibility()) return;
     const giveUpRows = drawAll(timeStamp + PRINT_MS);
     const removeWords = showWords(element.current!, latest.current, rows);

@@ -55,7 +55,7 @@ const CLAUDE_BUILTIN_ALLOWED = new Map([
   ['pr-comments', 'Fetch comments from the GitHub pull request'],
 ]);
 
-/** Those that need a terminal, change the tool itself, or are done elsewhere in the app. */
+/** Commands that need a terminal, change the tool itself, or are done elsewhere in the app. */
 const CLAUDE_BUILTIN_HIDDEN = new Set(
   (
     'clear model effort fast config status memory hooks permissions agents insights doctor color focus theme vim ' +
@@ -118,7 +118,7 @@ export function slashCommandsFor(
   return [...PLOVE_COMMANDS, ...own.filter(({ name }) => !PLOVE_NAMES.has(name))];
 }
 
-/** Those whose name begins with the query, then those that hold it elsewhere. */
+/** The commands whose name begins with the query, then those that hold it elsewhere. */
 export function matchSlashCommands(commands: readonly SlashCommand[], query: string): SlashCommand[] {
   const wanted = query.toLowerCase();
   const begins = commands.filter(({ name }) => name.startsWith(wanted));

@@ -64,7 +64,7 @@ const LITERAL =
 const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-]|/\\w)`, 'gi');
 
 /**
- * Those whose label begins like something behind an at sign: a workspace has hundreds of names. Longer labels are looked for
+ * Targets whose label begins like words behind an at sign: a workspace has hundreds of names. Longer labels are looked for
  * first, since they may begin with a shorter one.
  */
 function possibleTargets<T extends MentionTarget>(text: string, targets: readonly T[]): T[] {

@@ -13,7 +13,7 @@ export interface RoomAttention {
 export interface AttentionSources extends StatusSources {
   agents: readonly RoomAgent[];
   pendingApprovals: readonly ToolApprovalRequest[];
-  /** Those that concern the person. */
+  /** Only what concerns the person. */
   openPings: readonly ReviewPing[];
   agentError: string;
   errorByAgent: Readonly<Record<string, string>>;

@@ -247,7 +247,7 @@ const isLiveAgent = ({ status }: RoomAgent) => status !== 'stopped';
 export const isStoppedAgent = (agents: readonly RoomAgent[], agentId: string | null): boolean =>
   agents.some((agent) => agent.id === agentId && !isLiveAgent(agent));
 
-/** Those that aren't stopped; all of them when every one is. */
+/** The agents that aren't stopped; all of them when every one is. */
 export function liveAgents(agents: RoomAgent[]): RoomAgent[] {
   const live = agents.filter(isLiveAgent);
   return live.length > 0 ? live : agents;

@@ -2,7 +2,7 @@
 
 export const MAX_VISIBLE_SPLIT_PANES = 4;
 
-/** Those of the ids that are still in the pool; the first of the pool when none is. */
+/** The ids that are still in the pool; the first of the pool when none is. */
 export function syncVisibleIds(ids: readonly string[], pool: readonly string[]): string[] {
   const kept = ids.filter((id) => pool.includes(id));
   return (kept.length > 0 ? kept : pool).slice(0, MAX_VISIBLE_SPLIT_PANES);

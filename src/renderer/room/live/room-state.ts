@@ -81,7 +81,7 @@ export interface RoomSocketState {
   amDriver: boolean;
   /** Who asks this person for control, oldest first. */
   pendingRequests: DriveRequest[];
-  /** Those of them that this person has answered or dismissed: see `driveRequestId`. */
+  /** The requests that this person has answered or dismissed: see `driveRequestId`. */
   answeredRequestIds: readonly string[];
   /** The server tells of all requests at once: its single events say nothing new. */
   listsRequests: boolean;

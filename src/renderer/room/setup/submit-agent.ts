@@ -16,7 +16,7 @@ import type { KeyStatus } from './key-status';
 export interface AgentPlace {
   roomId: string;
   orgId?: string;
-  /** Those that the room's agents may run on. */
+  /** The computers that the room's agents may run on. */
   machines: readonly Machine[];
   keys: KeyStatus;
 }

@@ -129,7 +129,7 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
 interface ProposalsProps {
   /** All that stand there, since each moves the others. */
   memories: MemoryItem[];
-  /** Those of `useMemoryActions`. */
+  /** The ids that `useMemoryActions` gives. */
   decided: readonly string[];
   children: ReactNode;
 }

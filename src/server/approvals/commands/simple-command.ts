@@ -4,7 +4,7 @@ export interface SimpleCommand {
   path: string;
   program: string;
   args: string[];
-  /** Those of the `args` of which the shell may make options: a pattern can find a file called "--output=a". */
+  /** The ones of `args` of which the shell may make options: a pattern can find a file called "--output=a". */
   unsettled: string[];
   cwd: string;
   /** What it reads from a heredoc, a pipe or a file. */

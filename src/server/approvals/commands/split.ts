@@ -32,7 +32,7 @@ const PRINTS_WORDS = names('echo printf');
 const IN_QUOTES = names('Literal SingleQuoted DoubleQuoted AnsiCQuoted LocaleString');
 const PATTERNS = names('Glob BraceExpansion');
 
-/** Those of a word’s values that the shell may split or replace, so that options come of them. */
+/** The ones of a word’s values that the shell may split or replace, so that options come of them. */
 function unsettledIn({ parts = [] }: Word, values: string[]): string[] {
   const open = parts.filter(({ type }) => !IN_QUOTES.has(type));
   if (open.length === 0) return [];

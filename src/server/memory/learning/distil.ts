@@ -30,7 +30,7 @@ const distilled = z.object({
 
 export interface Distilled {
   notes: Note[];
-  /** Those of the known memories that don't hold any more. */
+  /** The known memories that don't hold any more. */
   outdated: MemoryRow[];
 }
 
