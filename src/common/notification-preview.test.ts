@@ -15,6 +15,7 @@ test.each([
   ['*All* of it (*really*), but 2 * 3 * 4 and *.ts stay', 'All of it (really), but 2 * 3 * 4 and *.ts stay'],
   ['<b>Bold</b> words, **half a mark', 'Bold words, half a mark'],
   ['Failures < 5% in Europe, but 41 > 12 in Asia', 'Failures < 5% in Europe, but 41 > 12 in Asia'],
+  ['Holds <!-- if a > 0 --> if a <b and c> d', 'Holds if a <b and c> d'],
   ['Results: | file | lines | and more', 'Results:'],
   ['\\*All\\* of \\_\\_init\\_\\_.py, x\\[0\\] and `a\\.b`', '*All* of __init__.py, x[0] and a\\.b'],
   ['Either a | b', 'Either a | b'],

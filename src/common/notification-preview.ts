@@ -1,3 +1,4 @@
+import { HTML_TAG } from './html-tag';
 import { withoutEscapes } from './markdown-escapes';
 import { beginning } from './shorten';
 
@@ -39,7 +40,11 @@ export function notificationPreview(markdown: string, max = 200): string {
         .replace(/^\[[ x]\]\s+/i, ''),
     )
     .join(' ');
-  const text = withoutFormats(withoutLinks(joined).replace(/<[a-z/!][^>]*>/gi, ''))
+  const text = withoutFormats(
+    withoutLinks(joined)
+      .replace(/<!--.*?-->/g, '')
+      .replace(HTML_TAG, ''),
+  )
     .replace(/\*\*|`/g, '')
     // The rest of a table that began inside a line.
     .replace(/(?:^|\s)\|.*\|.*$/s, '')

@@ -14,9 +14,23 @@ test.each([
   ['white space', ' a   b \t\r\n\r\n\r\n\r\nc ', 'a b\n\nc'],
   ['a comment with a backtick before code', '<!-- ` -->Use `Map<K>`', 'Use `Map<K>`'],
   ['tags around code', '<b>`List<T>`</b>', '`List<T>`'],
+  [
+    'tags with all kinds of attributes',
+    '<details open>\n<a\n href=\'x>y\' id=z data-a = "b">c</a ><hr/></details>',
+    'c',
+  ],
   ['a lone backtick', 'a ` <b>b</b>\n\nc `', 'a ` b\n\nc `'],
 ])('cleans %s', (_, body, cleaned) => {
   expect(cleanBody(body)).toBe(cleaned);
+});
+
+test.each([
+  'Fine for amounts < 100 EUR. Above that it pays twice, so please do not merge it. The limit should be > 100',
+  'It holds if a <b and c> d, or 1<2 and 3>2',
+  'See <https://example.com/a?b=c> or ask <owner@example.com>',
+  'Before <b="',
+])('leaves the words of %j as they are', (body) => {
+  expect(cleanBody(body)).toBe(body);
 });
 
 test.each([

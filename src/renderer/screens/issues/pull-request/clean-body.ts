@@ -1,3 +1,5 @@
+import { HTML_TAG } from '../../../../common/html-tag';
+
 /** Anybody may comment on a public repository, so every pattern here takes time in proportion to the text. */
 
 const FENCE = /^[ \t>]*(`{3,}(?=[^`\n]*$)|~{3,}).*[\s\S]*?(?:^[ \t>]*\1[`~]*[ \t]*$|(?![\s\S]))/;
@@ -23,7 +25,7 @@ function withoutMarkup(prose: string): string {
     text = replaceClosed(text, new RegExp(`</${name}>`, 'gi'), new RegExp(`<${name}\\b[\\s\\S]*?</${name}>`, 'gi'));
   }
   text = text.replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h[1-6])>/gi, '\n');
-  text = replaceClosed(text, />/g, /<[^>]+>/g);
+  text = text.replace(HTML_TAG, '');
   text = replaceClosed(text, /\)/g, /!\[[^[\]]*\]\([^)]*\)/g);
   return replaceClosed(text, /\)/g, /\[[^[\]]*\]\(https?:\/\/[^)]*\)/gi, (link) =>
     link.slice(link.indexOf('](')).toLowerCase().includes(VENDOR_DOMAIN) ? '' : link,
