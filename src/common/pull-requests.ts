@@ -1,4 +1,6 @@
 /** A pull request on GitHub, as the review screen shows it. */
+import { nameSome } from './names';
+import { shorten } from './shorten';
 
 export interface PullRequestDetail {
   number: number;
@@ -64,6 +66,26 @@ export interface PullRequestCheck {
   state: 'passed' | 'failed' | 'pending' | 'unknown';
   description?: string;
   url?: string;
+}
+
+/** A check that speaks against a merge: it failed, still runs or can't be read. */
+type OpenCheck = Pick<PullRequestCheck, 'name' | 'state'>;
+
+export const openChecks = (checks: PullRequestCheck[]): OpenCheck[] =>
+  checks.flatMap(({ name, state }) => (state === 'passed' ? [] : { name, state }));
+
+/** "Failed checks: build, lint. Checks still running: deploy." */
+export function openChecksInWords(checks: OpenCheck[]): string {
+  const named = (wanted: OpenCheck['state']) =>
+    nameSome(checks.flatMap(({ name, state }) => (state === wanted ? shorten(name, 80) : [])));
+  const [failed, running] = [named('failed'), named('pending')];
+  return [
+    failed && `Failed checks: ${failed}.`,
+    running && `Checks still running: ${running}.`,
+    named('unknown') && 'Not all of its checks can be read.',
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 export interface CheckRollup {

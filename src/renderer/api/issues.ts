@@ -3,11 +3,11 @@ import type {
   IssuePatch,
   issueEndpoints,
   LinearImportInput,
+  MergeInput,
   PullRequestReviewInput,
 } from '../../common/api/issues';
 import type { EditedFrom } from '../../common/fingerprint';
 import type { IssuePickupSettings } from '../../common/issues';
-import type { MergeMethod } from '../../common/pull-requests';
 import { client } from './client';
 import { workspaceQuery } from './request';
 
@@ -71,5 +71,5 @@ export const fetchIssuePullRequest = (id: string, { fresh = false } = {}) =>
 export const submitIssuePullRequestReview = (id: string, body: PullRequestReviewInput) =>
   call('POST /issues/:id/pull/review', { once: true, params: { id }, body, fallback: 'Failed to submit review' });
 
-export const mergeIssuePullRequest = (id: string, body: { method: MergeMethod; headSha?: string }) =>
+export const mergeIssuePullRequest = (id: string, body: MergeInput) =>
   call('POST /issues/:id/pull/merge', { params: { id }, body, fallback: 'Failed to merge pull request' });

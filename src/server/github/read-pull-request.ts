@@ -202,19 +202,26 @@ export const readFiles = (repository: GithubRepository, number: number) =>
 export const readReviews = (repository: GithubRepository, number: number) =>
   repository.list(`/pulls/${number}/reviews`, z.array(review));
 
+export async function readChecks(repository: GithubRepository, headSha: string): Promise<PullRequestCheck[]> {
+  const [runs, statuses] = await Promise.all([
+    repository.listIfAllowed(`/commits/${headSha}/check-runs`, checkRuns),
+    repository.listIfAllowed(`/commits/${headSha}/status`, commitStatuses),
+  ]);
+  return [...(runs ?? []), ...(statuses ?? []), ...(runs && statuses ? [] : [UNREADABLE])];
+}
+
 /** What people and checks have said about a pull request. */
 export async function readDiscussion(repository: GithubRepository, { number, headSha }: PullRequestHead) {
-  const [reviews, onLines, onTheWhole, runs, statuses] = await Promise.all([
+  const [reviews, onLines, onTheWhole, checks] = await Promise.all([
     readReviews(repository, number),
     repository.list(`/pulls/${number}/comments`, lineComments),
     repository.list(`/issues/${number}/comments`, talkComments),
-    repository.listIfAllowed(`/commits/${headSha}/check-runs`, checkRuns),
-    repository.listIfAllowed(`/commits/${headSha}/status`, commitStatuses),
+    readChecks(repository, headSha),
   ]);
   return {
     reviews,
     comments: [...onLines, ...onTheWhole].sort((a, b) => a.createdAt - b.createdAt),
-    checks: [...(runs ?? []), ...(statuses ?? []), ...(runs && statuses ? [] : [UNREADABLE])],
+    checks,
   };
 }
 

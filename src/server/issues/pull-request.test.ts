@@ -284,6 +284,21 @@ test('what was decided before a push isn’t sent, names the commits that came, 
   expect(github.requests.findLast(({ method }) => method === 'PUT')!.body.sha).toBe(next.detail.headSha);
 });
 
+test('a merge is refused once a check speaks against it of which the person wasn’t told', async () => {
+  const { github } = world;
+  const { issue } = await world.inReview();
+  const build = { name: 'build', status: 'in_progress', conclusion: null as string | null };
+  github.checkRuns.push(build, { name: 'lint', status: 'completed', conclusion: 'neutral' });
+  onTestFinished(() => void (github.checkRuns.length = 0));
+  const merge = (...toldChecks: object[]) => world.act(issue, 'pull/merge', { method: 'squash', toldChecks });
+  const refused = (words: string) => ({ status: 409, body: { error: expect.stringContaining(words) } });
+  expect(await merge()).toMatchObject(refused('Checks still running: build.'));
+  Object.assign(build, { status: 'completed', conclusion: 'action_required' });
+  expect(await merge({ name: 'build', state: 'pending' })).toMatchObject(refused('Failed checks: build.'));
+  Object.assign(build, { status: 'queued', conclusion: null });
+  expect((await merge({ name: 'build', state: 'failed' })).body).toMatchObject({ merged: true });
+});
+
 test('an issue follows its pull request: a second reviewer, a push, a conflict, and the ends on GitHub’s own site', async () => {
   const { github, server, member } = world;
   const { repository, issue, pull } = await world.inReview();

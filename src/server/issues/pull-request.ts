@@ -1,11 +1,19 @@
-import type { MergeMethod, MergeResult, PullRequestBundle } from '../../common/pull-requests';
+import type { MergeInput } from '../../common/api/issues';
+import { type MergeResult, openChecks, openChecksInWords, type PullRequestBundle } from '../../common/pull-requests';
 import { shorten } from '../../common/shorten';
 import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { notePullState, pullNumber } from '../github/opened-pulls';
 import { mergePullRequest } from '../github/pull-requests';
 import { readCache } from '../github/read-cache';
-import { type PullRequestHead, readDiscussion, readFiles, readPullRequest, rollUp } from '../github/read-pull-request';
+import {
+  type PullRequestHead,
+  readChecks,
+  readDiscussion,
+  readFiles,
+  readPullRequest,
+  rollUp,
+} from '../github/read-pull-request';
 import { type GithubRepository, githubRepository, workspaceRepository } from '../github/repository';
 import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
@@ -125,16 +133,34 @@ export async function requireHead(
   );
 }
 
+/** Refuses a merge when a check speaks against it that the person wasn't `told` of. One that runs again is no news. */
+async function requireChecks(
+  ctx: ServerContext,
+  repository: GithubRepository,
+  { headSha }: PullRequestHead,
+  told: NonNullable<MergeInput['toldChecks']>,
+): Promise<void> {
+  readCache(ctx).expire();
+  const isTold = (name: string, state: string) =>
+    told.some((each) => each.name === name && (each.state === state || state === 'pending'));
+  const news = openChecks(await readChecks(repository, headSha)).filter(({ name, state }) => !isTold(name, state));
+  if (news.length === 0) return;
+  throw conflict(
+    `Nothing was merged. The checks have changed since you loaded this pull request. ${openChecksInWords(news)}`,
+  );
+}
+
 export async function mergeIssue(
   ctx: ServerContext,
   person: Person,
   issue: IssueRow,
-  { method, headSha }: { method: MergeMethod; headSha?: string },
+  { method, headSha, toldChecks }: MergeInput,
 ): Promise<MergeResult> {
   const { repository, pull, own } = await pullRequestFor(ctx, person, issue, { fresh: true });
   requireOpen(pull);
   if (pull.draft) throw conflict('This pull request is a draft. Mark it ready on GitHub first.');
   await requireHead(ctx, repository, pull, headSha);
+  if (toldChecks) await requireChecks(ctx, repository, pull, toldChecks);
   const result = await mergePullRequest(repository, pull.number, method, {
     sha: pull.headSha,
     preferred: own.repository,

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
-import type { MergeMethod, PullRequestBundle, ReviewVerdict } from '../../../../common/pull-requests';
+import type { MergeInput } from '../../../../common/api/issues';
+import type { PullRequestBundle, ReviewVerdict } from '../../../../common/pull-requests';
 import { mergeIssuePullRequest, submitIssuePullRequestReview } from '../../../api/issues';
 import { useAction } from '../../../lib/use-action';
 import { useDraft } from '../../../state/drafts';
@@ -67,10 +68,11 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     });
   };
 
-  const merge = (method: MergeMethod, headSha?: string) => {
+  const merge = (input: MergeInput) => {
+    const { method, headSha } = input;
     begin();
     void merging.run(async () => {
-      const { merged, message } = await send(mergeIssuePullRequest(issueId, { method, headSha }));
+      const { merged, message } = await send(mergeIssuePullRequest(issueId, input));
       setDecidedOn(headSha);
       const refusal = message || 'GitHub did not merge the pull request.';
       setNotice(merged ? `Merged with ${method}. The issue is now done.` : refusal);
