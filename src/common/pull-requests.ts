@@ -30,6 +30,10 @@ export interface PullRequestDetail {
 export interface PullRequestFile {
   /** After a rename, the new one. */
   path: string;
+  /** Only after a rename. */
+  previousPath?: string;
+  /** Git's id of what the file holds now. */
+  sha?: string;
   /** "added", "removed", "renamed", "copied", "modified", "changed" or another word. */
   status: string;
   additions: number;

@@ -1,4 +1,5 @@
 export interface ChangedFile {
+  sha: string;
   filename: string;
   previous_filename: string | undefined;
   status: string;
@@ -13,7 +14,7 @@ const STATUSES: Record<string, string> = { A: 'added', D: 'removed', R: 'renamed
 /** What a range of commits changes, as GitHub lists it: hunks without file headers, and none for a binary file. */
 export function changedFiles(git: (...args: string[]) => string, range: string): ChangedFile[] {
   const names = git('diff', '-M', '--name-status', '-z', range).split('\0');
-  const patches = git('diff', '-M', range)
+  const patches = git('diff', '-M', '--full-index', range)
     .split(/^diff --git .*\n/m)
     .slice(1);
   return patches.map((text) => {
@@ -22,7 +23,9 @@ export function changedFiles(git: (...args: string[]) => string, range: string):
     const patch = /^@@ .*/ms.exec(text)?.[0].replace(/\n$/, '');
     const count = (sign: string) => patch?.split('\n').filter((line) => line[0] === sign).length ?? 0;
     const [additions, deletions] = [count('+'), count('-')];
-    const about = { filename: names.shift()!, previous_filename: previous, status: STATUSES[letter]! };
+    // A file that was only renamed has no such line.
+    const sha = /^index \w+\.\.(\w+)/m.exec(text)?.[1] ?? '0'.repeat(40);
+    const about = { sha, filename: names.shift()!, previous_filename: previous, status: STATUSES[letter]! };
     return { ...about, additions, deletions, changes: additions + deletions, patch };
   });
 }

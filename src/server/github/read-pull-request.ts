@@ -82,10 +82,20 @@ const pullRequest = z
   );
 
 const file = z
-  .object({ filename: z.string(), status: z.string(), additions: z.number(), deletions: z.number(), patch: text })
+  .object({
+    filename: z.string(),
+    previous_filename: z.string().optional(),
+    sha: z.string().nullish(),
+    status: z.string(),
+    additions: z.number(),
+    deletions: z.number(),
+    patch: text,
+  })
   .transform(
-    ({ filename, ...rest }): PullRequestFile => ({
+    ({ filename, previous_filename, sha, ...rest }): PullRequestFile => ({
       path: filename,
+      ...(rest.status === 'renamed' && { previousPath: previous_filename }),
+      ...(sha && { sha }),
       ...rest,
       // GitHub has no word for it.
       binary: !rest.patch && rest.additions + rest.deletions === 0 && rest.status !== 'renamed',

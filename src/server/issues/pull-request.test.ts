@@ -289,7 +289,7 @@ test('a merge is refused once a check speaks against it of which the person wasn
   const { issue } = await world.inReview();
   const build = { name: 'build', status: 'in_progress', conclusion: null as string | null };
   github.checkRuns.push(build, { name: 'lint', status: 'completed', conclusion: 'neutral' });
-  onTestFinished(() => void (github.checkRuns.length = 0));
+  onTestFinished(() => void github.checkRuns.splice(0));
   const merge = (...toldChecks: object[]) => world.act(issue, 'pull/merge', { method: 'squash', toldChecks });
   const refused = (words: string) => ({ status: 409, body: { error: expect.stringContaining(words) } });
   expect(await merge()).toMatchObject(refused('Checks still running: build.'));
