@@ -27,6 +27,8 @@ export interface ExecCliOptions extends Pick<CliOptions, 'cwd' | 'env' | 'input'
   timeout?: number;
   /** Most characters of standard output. */
   maxBuffer?: number;
+  /** Makes room in it for what is still to come; without that, the command is stopped. */
+  makeRoom?: (stdout: string) => string;
 }
 
 /** What `execCli` throws: the exit code or the system's code ("ENOENT", "ETIMEDOUT"), and what the command had written. */
@@ -68,7 +70,7 @@ export function execCli(
   args: string[],
   options: ExecCliOptions = {},
 ): Promise<{ stdout: string; stderr: string }> {
-  const { timeout, maxBuffer = DEFAULT_MAX_BUFFER, ...start } = options;
+  const { timeout, maxBuffer = DEFAULT_MAX_BUFFER, makeRoom, ...start } = options;
   return new Promise((resolve, reject) => {
     const child = spawnCli(command, args, start);
     let stdout = '';
@@ -87,7 +89,9 @@ export function execCli(
     };
     child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
       stdout += chunk;
-      if (stdout.length > maxBuffer) stop(`${command} output exceeded maxBuffer`);
+      if (stdout.length <= maxBuffer) return;
+      if (makeRoom) stdout = makeRoom(stdout);
+      else stop(`${command} output exceeded maxBuffer`);
     });
     child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
       stderr += chunk;

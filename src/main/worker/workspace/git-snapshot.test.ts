@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
+import { isCut } from '../../../common/cut-patch';
 import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from '../testing/git-fixture';
 import { getWorkspaceGit, parseMergeTreeConflicts } from './git-snapshot';
 
@@ -127,12 +128,21 @@ describe('getWorkspaceGit', () => {
     expect(await unpushed()).toEqual(['c.txt']);
   });
 
-  it('keeps a long diff within its limit', async () => {
-    const long = makeRepo(join(home.path, 'long'), { a: '' });
-    writeFiles(long, { a: 'changed\n', 'b.txt': 'あ'.repeat(390_000), 'c.txt': 'c'.repeat(30_000), d: 'never' });
+  it('keeps a long diff within its limit, and shows all other files beside a huge one', async () => {
+    const long = makeRepo(join(home.path, 'long'), { a: '', 'plot.ipynb': '', 'pay.ts': '' });
+    const changed = { a: 'changed\n', 'plot.ipynb': `"${'あ'.repeat(3_000_000)}"\n`, 'pay.ts': 'pay()\n' };
+    writeFiles(long, { ...changed, 'b.txt': 'あ'.repeat(390_000), 'c.txt': 'c'.repeat(30_000), d: 'new\n' });
     const { diff, diffTruncated } = await look(long);
     expect([diff.length, diffTruncated]).toEqual([400_000, true]);
-    expect(diff.indexOf('b/c.txt')).toBeGreaterThan(390_000);
+    const files = diff.split(/^(?=diff --git )/m);
+    expect(files.map((file) => [/ b\/(.*)/.exec(file)![1], isCut(file)])).toEqual([
+      ['a', false],
+      ['pay.ts', false],
+      ['plot.ipynb', true],
+      ['b.txt', true],
+      ['c.txt', false],
+      ['d', false],
+    ]);
   });
 
   it('works before the first commit, in a new folder of a repository and outside of one', async () => {

@@ -1,6 +1,7 @@
 import { ArrowLeft, GitCommitHorizontal } from 'lucide-react';
 import { useMemo } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { isCut } from '../../../common/cut-patch';
 import type { GitChange, GitCommitSummary } from '../../../common/worker';
 import { fetchWorkspaceCommitDiff } from '../../api/agent-workspace';
 import { PatchView } from '../../content/code/patch-view';
@@ -47,7 +48,9 @@ export function GitChangeViewer({ roomId, agentId, snapshot, change, commit, lay
   const text = (commit ? shown.data?.diff : files.find(({ path }) => path === change?.path)?.patch) ?? '';
   const patch = useMemo(() => withoutHeader(text), [text]);
   const { added, removed } = useMemo(() => changedLines(patch), [patch]);
-  const truncated = commit ? shown.data?.truncated : change && snapshot.diffTruncated;
+  // Early workers cut the whole diff at its end, without a mark in the file.
+  const isWhole = text && !isCut(text) && isCut(snapshot.diff);
+  const truncated = commit ? shown.data?.truncated : change && snapshot.diffTruncated && !isWhole;
 
   function body() {
     if (!commit && !change) {

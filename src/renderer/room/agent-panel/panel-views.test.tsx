@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { io } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { cutPatch } from '../../../common/cut-patch';
 import { HAND_MS } from '../../../common/durations';
 import type { WorkspaceSearchMatch } from '../../../common/worker';
 import * as api from '../../api/agent-workspace';
@@ -340,6 +341,25 @@ test('a viewer reads git but starts nothing, and a file never shows a namesake�
   ]);
   click('?? README.md');
   screen.getByText('No diff for this untracked file yet.');
+});
+
+test('only a file that was shortened says so, and each one of an early worker, which doesn’t mark it', async () => {
+  const part = (path: string, text: string) => `diff --git a/${path} b/${path}\n@@ -1 +1 @@\n-1\n+${text}\n`;
+  const diff = part('plot.ipynb', 'x'.repeat(9000)) + part('pay.ts', 'pay()');
+  const changes = ['plot.ipynb', 'pay.ts'].map((path) => ({ path, status: 'M', staged: false }));
+  for (const [shown, told] of [
+    [cutPatch(diff, 5000), [true, false]],
+    [diff, [true, true]],
+  ] as const) {
+    vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes, diff: shown, diffTruncated: true }));
+    await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={900} />, { wrapper: LayerHost }));
+    const isTold = changes.map(({ path }) => {
+      click(`M ${path}`);
+      return screen.queryByText('Diff truncated. The rest is in the terminal.') !== null;
+    });
+    expect(isTold).toEqual(told);
+    cleanup();
+  }
 });
 
 test('a narrow panel begins inline until one chooses, and “New” takes over a name that no branch has', async () => {
