@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import { useSearchParams } from '../../api/tab-nav';
 import { useChangeSearch } from '../../navigation/use-change-search';
-import { useRoomContext, useRoomValue } from './room-context';
+import { useReachedTs, useRoomContext } from './room-context';
 
 /**
  * What "?message=" in the address names, with the words of it that are meant. It waits for the server's messages: the
@@ -29,7 +29,7 @@ export function useLinkedMessage(): LinkedMessage | null {
 export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage, done: () => void) => void): void {
   const linked = useLinkedMessage();
   const { messages, connected, hasMoreHistory, loadingOlderHistory, loadOlderHistory } = useRoomContext();
-  const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
+  const reachedTs = useReachedTs();
   const find = (wanted: string) => messages.find(({ id }) => id === wanted);
   const message = linked && find(linked.id);
   // A thread is shown under the post that it began with.

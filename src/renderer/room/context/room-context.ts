@@ -57,5 +57,9 @@ export function useRoomValue<T>(select: (view: RoomView) => T): T {
   return useSyncExternalStore(store.subscribe, () => select(store.getView()));
 }
 
+/** Back to when the room's messages are here without a gap; 0 while there are none. */
+export const useReachedTs = (): number =>
+  useRoomValue(({ historyReachedTs, messages }) => historyReachedTs ?? messages[0]?.ts ?? 0);
+
 /** Viewers read and post. They are offered nothing that hands work to an agent. */
 export const useIsViewer = (): boolean => useRoomValue(({ myRole }) => myRole === 'viewer');

@@ -2,7 +2,7 @@ import { AtSign, Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
 import { useLinkedMessage } from '../context/linked-message';
-import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
+import { useIsViewer, useReachedTs, useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentAvatar } from './agent-marks';
 import { SpacePostList } from './post-list';
 import { postRows } from './post-rows';
@@ -21,7 +21,7 @@ function useOlderPosts({ main, cutResults }: SpaceTimeline, seenTs = 0) {
   const spaces = useTeamNav()?.spaces;
   const { loadingOlderHistory, loadOlderHistory, connected } = useRoomContext();
   // Without the server the offline copy is paged, which has no gaps.
-  const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
+  const reachedTs = useReachedTs();
   const hasMore = useRoomValue(
     ({ hasMoreHistory }) => hasMoreHistory && mayHaveOlderPosts(reachedTs, spaces?.activeSpace),
   );
