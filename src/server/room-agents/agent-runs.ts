@@ -19,7 +19,7 @@ import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
-import { ASKS, repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
+import { ASKS, repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat, whoIsAsked } from '../rooms/seat';
 import { noteRead } from '../rooms/told';
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { saveConversation } from '../runs/conversation';
@@ -209,7 +209,10 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   });
 }
 
-/** Tells people how a run has ended: whoever started it, unless they were put out of the room since. */
+/**
+ * Tells people how a run has ended: whoever started it, unless they were put out of the room since. A question then goes to
+ * the host.
+ */
 export function notifyOfEnd(ctx: ServerContext, run: RunRow, end: RunEnd, people?: Iterable<string>): void {
   const { db } = ctx;
   const { room_id: roomId, agent_id: agentId, person_id: personId } = run;
@@ -217,8 +220,10 @@ export function notifyOfEnd(ctx: ServerContext, run: RunRow, end: RunEnd, people
   // An automation sends notices of its own.
   if (outcome === 'aborted' || automationOf(run)) return;
   const starter = personId && roomAccess(db, { id: personId }, roomId) ? [personId] : [];
-  notifyFrom(ctx, roomById(db, roomId)!, people ?? starter, {
-    ...noticeOfEnd(seatOf(db, roomId, agentId), run, outcome),
+  const notice = noticeOfEnd(seatOf(db, roomId, agentId), run, outcome);
+  const concerned = notice.kind === 'question' ? [whoIsAsked(db, agentId)] : starter;
+  notifyFrom(ctx, roomById(db, roomId)!, people ?? concerned, {
+    ...notice,
     body: error ?? result ?? '',
     href: agentHref(roomId, agentId),
   });

@@ -121,6 +121,31 @@ test('whoever asked an agent hears that it has a question, and not that it is do
   await expect.poll(asks).toEqual([undefined, undefined]);
 });
 
+test('an agent asks whoever gave it the work, and the host once they can’t answer', async () => {
+  const window = await enter(editor, roomId);
+  const asks = (person: TestPerson) => async () => {
+    const rooms: RoomListItem[] = (await person.call('GET', `/rooms?orgId=${team}`)).body;
+    return rooms.find(({ id }) => id === roomId)!.seats[0]!.asks;
+  };
+  const change = (role: string) => owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role });
+  const call = { callId: '1', name: 'AskUserQuestion', detail: '' };
+  const questions = [{ id: 'q-1', question: 'Which one?' }];
+  const ask = [{ kind: 'tool_start', ...call, questions }, { kind: 'tool_done', ...call }, DONE] as const;
+
+  machine.say(await instruct(window, 'Write the list'), ...ask);
+  await expect.poll(asks(editor)).toBe(true);
+  expect(await asks(owner)()).toBeUndefined();
+  await change('viewer');
+  expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
+
+  await change('editor');
+  const run = await instruct(window, 'And the rest');
+  await change('viewer');
+  machine.say(run, ...ask);
+  const newest = async () => (await owner.call('GET', '/notifications')).body.items[0];
+  await expect.poll(newest).toMatchObject({ title: 'Bolt asks you something', roomId });
+});
+
 test('a session needs nobody for the question of an agent that was stopped since', async () => {
   updateSeat(server.ctx.db, agentId, { asks: 1 });
   const asks = async () => {

@@ -2,8 +2,8 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import type { ListEntry } from '../core/tagged-list';
 
-/** A room's item of the list, for those who may not manage the room and for those who may; made when first asked for. */
-export type ListPart = (canManage: 0 | 1) => ListEntry;
+/** A room's item of the list as that person gets it; made when first asked for. Most people share theirs. */
+export type ListPart = (canManage: boolean, personId: string) => ListEntry;
 
 /** Whose change shows in which room's item; NULL means in any. */
 const SOURCES: [event: string, table: string, room: string][] = [

@@ -6,7 +6,7 @@ import { pictureUrl } from '../pictures/picture';
 import { distinct, repoOf } from './info';
 import { peopleOnline } from './people';
 import type { RoomRow } from './room';
-import { asksOf, type SeatRow } from './seat';
+import { askedBy, asksOf, type SeatRow } from './seat';
 
 interface ListedRoom extends RoomRow {
   org_name: string;
@@ -35,6 +35,13 @@ interface ListedSeat {
   asks: SeatRow['asks'];
   /** Who has control of it, else who last gave it work. */
   person_id: string | null;
+  asked_id: string;
+}
+
+/** An item without what depends on who looks at it. */
+export interface SharedItem extends Omit<RoomListItem, 'myCanManage'> {
+  /** Whom each agent asks: the others aren't told of it. */
+  askedIds: Map<string, string>;
 }
 
 const MAX_FACES = 12;
@@ -43,7 +50,7 @@ const MAX_FACES = 12;
  * These rooms as the list shows them to everybody, in a few statements however many they are. A table that is newly
  * read here needs its trigger in `list-cache.ts`.
  */
-export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListItem, 'myCanManage'>[] {
+export function listItems(ctx: ServerContext, roomIds: string[]): SharedItem[] {
   const { db } = ctx;
   const ids = JSON.stringify(roomIds);
   const rooms = db
@@ -59,8 +66,9 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
   );
   const seats = readByRoom<ListedSeat>(
     `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
-       focus, asks, ifnull(driver_id, instructed_by) AS person_id
-     FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
+       focus, asks, ifnull(driver_id, instructed_by) AS person_id,
+       (SELECT ${askedBy('s')} FROM rooms r WHERE r.id = s.room_id) AS asked_id
+     FROM seats s WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
   );
   const members = readByRoom<{ room_id: string; person_id: string }>(
     `SELECT room_id, person_id FROM room_members WHERE room_id IN (SELECT value FROM json_each(?))
@@ -117,6 +125,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
           ...(seat.focus && { focus: seat.focus }),
         };
       }),
+      askedIds: new Map(own.map(({ id, asked_id }) => [id, asked_id])),
       workingAgents: own.filter(({ id, status }) => status === 'running' && !askers.includes(id)).length,
       pendingApprovals: askers.length,
       ...repoOf(latest),

@@ -5,7 +5,7 @@ import type { ServerContext } from '../core/app';
 import { type ListEntry, TaggedList } from '../core/tagged-list';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { type ListPart, listParts } from './list-cache';
-import { listItems } from './list-items';
+import { listItems, type SharedItem } from './list-items';
 
 const IN_WORKSPACE = `SELECT r.id, r.active_at FROM rooms r
   WHERE r.org_id = @org AND r.status IN (SELECT value FROM json_each(@statuses))
@@ -19,14 +19,20 @@ const AS_GUEST = `SELECT r.id, r.active_at FROM room_members m JOIN rooms r ON r
 
 const digestOf = (data: string | Buffer) => createHash('sha1').update(data).digest('base64url');
 
-function partOf(item: Omit<RoomListItem, 'myCanManage'>): ListPart {
-  const entries: ListEntry[] = [];
-  return (canManage) => {
-    if (!entries[canManage]) {
-      const json = Buffer.from(JSON.stringify({ ...item, myCanManage: canManage === 1 }));
-      entries[canManage] = { id: item.id, version: digestOf(json), json };
-    }
-    return entries[canManage];
+function partOf({ askedIds, ...item }: SharedItem): ListPart {
+  const asked = new Set(item.seats.flatMap(({ agentId, asks }) => (asks ? askedIds.get(agentId)! : [])));
+  const entries = new Map<boolean | string, ListEntry>();
+  return (canManage, personId) => {
+    const key = asked.has(personId) ? `${canManage} ${personId}` : canManage;
+    const made = entries.get(key);
+    if (made) return made;
+    const seats = item.seats.map(({ asks, ...seat }) =>
+      askedIds.get(seat.agentId) === personId ? { ...seat, asks } : seat,
+    );
+    const json = Buffer.from(JSON.stringify({ ...item, seats, myCanManage: canManage }));
+    const entry = { id: item.id, version: digestOf(json), json };
+    entries.set(key, entry);
+    return entry;
   };
 }
 
@@ -57,7 +63,7 @@ function openTo({ db }: ServerContext, person: { id: string }, { orgId, withArch
       .pluck()
       .all(person.id),
   );
-  return { ids, canManage: (id: string) => (managesAll || hosted.has(id) ? 1 : 0) };
+  return { ids, canManage: (id: string) => managesAll || hosted.has(id) };
 }
 
 /** Of thousands, as after a start, each step leaves the others their turn. */
@@ -81,10 +87,10 @@ export async function roomList(
     const items = next.length > 0 ? listItems(ctx, next) : [];
     for (const item of items) parts.set(item.id, partOf(item));
     if (missing.length === next.length) {
-      const listed = ids.map((id) => parts.get(id)!(canManage(id)));
+      const listed = ids.map((id) => parts.get(id)!(canManage(id), person.id));
       return new TaggedList(digestOf(listed.map(({ version }) => version).join()), () => listed);
     }
-    for (const id of next) parts.get(id)!(canManage(id));
+    for (const id of next) parts.get(id)!(canManage(id), person.id);
     await nextTurn();
   }
 }

@@ -12,6 +12,14 @@ import { liveRunOf } from '../runs/run';
 /** What an agent has put to people in its last run, and waits for. */
 export const ASKS = { nothing: 0, questions: 1, plan: 2 } as const;
 
+/**
+ * Whom such an agent asks, by its row and that of its room `r`: whoever gave it the work, or the host once they can't answer
+ * any more.
+ */
+export const askedBy = (seat: string) =>
+  `ifnull((SELECT person_id FROM room_members
+     WHERE room_id = r.id AND person_id = ${seat}.instructed_by AND role <> 'viewer'), r.owner_id)`;
+
 /** An agent of a room. */
 export interface SeatRow {
   id: string;
@@ -62,6 +70,12 @@ export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
   if (!seat) throw notFound('That agent isn’t in this session any more.');
   return seat;
 }
+
+export const whoIsAsked = (db: Database, agentId: string): string =>
+  db
+    .prepare<[string], string>(`SELECT ${askedBy('s')} FROM seats s JOIN rooms r ON r.id = s.room_id WHERE s.id = ?`)
+    .pluck()
+    .get(agentId)!;
 
 /** The agents of a room in the order in which they came. */
 export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
