@@ -115,7 +115,8 @@ it('a note goes from one agent through a person to another, and on to a reader w
 
   // The person goes back to an older version, once they could read what was saved while they looked at it.
   await button(patch, 'Open doc: Cache design').click();
-  await button(doc, 'Version history').click();
+  await button(doc, 'Version history').press('Enter');
+  await doc.getByRole('complementary', { name: 'Version history' }).and(page.locator(':focus')).waitFor();
   await doc.getByRole('button', { name: /^v2/ }).click();
   await doc.getByRole('complementary').getByText('a fortnight').waitFor();
   const { docs } = await callAsPerson(app, 'GET', '/docs?q=Cache+design');

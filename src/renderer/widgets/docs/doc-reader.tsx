@@ -145,7 +145,12 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
               {doc && !publicMode && (
                 <div className="flex items-center justify-end gap-0.5">
                   {doc.canEdit && <IconButton icon={Pencil} label="Edit doc" onClick={edit} />}
-                  <IconButton icon={History} label="Version history" onClick={() => setView('versions')} />
+                  <IconButton
+                    icon={History}
+                    label="Version history"
+                    aria-pressed={view === 'versions'}
+                    onClick={() => setView(view === 'versions' ? 'read' : 'versions')}
+                  />
                   {doc.canManage && (
                     <IconButton
                       icon={removal.pending ? LoaderCircle : Trash2}
