@@ -42,6 +42,19 @@ test('the keys find an entry, close the palette and then run the entry', async (
   expect(done).toEqual(['closed', ['/swarms', true]]);
 });
 
+test('a screen reader is led to another entry whenever Enter opens another', async () => {
+  const user = userEvent.setup();
+  await openPalette();
+  const active = () => document.getElementById(input().getAttribute('aria-activedescendant')!)!;
+  await user.keyboard('issues');
+  const { id } = active();
+  expect(active().textContent).toBe('Issues');
+  await user.clear(input());
+  await user.keyboard('pulse');
+  expect(active().textContent).toBe('Pulse');
+  expect(active().id).not.toBe(id);
+});
+
 test('Enter opens the session that was chosen, also when the list has changed its order meanwhile', async () => {
   const list = (...ids: string[]) => {
     fetchRooms.mockResolvedValueOnce(ids.map((id) => ({ id, name: `Sprint ${id}`, status: 'active' })));
