@@ -30,7 +30,9 @@ export function MemberRoster() {
   const changeRole = ({ userId }: RoomMember, role: 'editor' | 'viewer') =>
     run(userId, 'Failed to update role', () => updateRoomMemberRole(room.roomId, userId, role), room.setRosterMembers);
   async function remove({ userId, name }: RoomMember): Promise<void> {
-    if (!(await ask({ title: `Remove ${name} from this session?`, action: 'Remove', danger: true }))) return;
+    const title = `Remove ${name} from this session?`;
+    const text = 'Its agents on their computers stop, and work there that isn’t pushed can’t be reached any more.';
+    if (!(await ask({ title, text, action: 'Remove', danger: true }))) return;
     await run(
       userId,
       'Failed to remove member',
