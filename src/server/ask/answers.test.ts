@@ -159,6 +159,24 @@ test('a thread’s first reply is found by its root, whatever was posted in betw
   expect((await ask('backups')).content).toMatch(/:\n\n> To the cold bucket\.\n[^>]*>\n> — Owner[^>]*$/);
 });
 
+test('a post is quoted with what changed it since, once, and opens in its session', async () => {
+  const window = await room.admit(world.member);
+  const { id: threadId } = await room.post('A llama costs 60 euros a day.');
+  await room.post('Sorry, the llama is 70.', { threadId });
+  for (let guest = 1; guest <= 8; guest++) await room.post(`Guest ${guest} likes it.`, { threadId }, window);
+  const { content, sources } = await ask('What does a llama cost?');
+  expect(content.split('\n\n').slice(1)).toEqual([
+    [
+      '> A llama costs 60 euros a day.',
+      '> - Owner: Sorry, the llama is 70.',
+      '> - Member: Guest 7 likes it.',
+      '> - Member: Guest 8 likes it.',
+      `>\n> — Owner, ${TODAY} [1]`,
+    ].join('\n'),
+  ]);
+  expect(sources[0]!.href).toBe(`/room/${room.id}?message=${threadId}&words=A+llama+costs+60+euros+a+day.`);
+});
+
 test('the answer under a question comes before a mere “I’ll look.” under the same one', async () => {
   const { id: first } = await room.post('Which discount do annual customers get?');
   await room.post('Annual customers get 15% off.', { threadId: first });

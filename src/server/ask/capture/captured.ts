@@ -75,6 +75,7 @@ export const capturedOf = (db: Database, messageId: string) =>
   db.prepare<[string], CapturedRow>('SELECT * FROM captured_messages WHERE message_id = ?').get(messageId);
 
 const THREAD = 'thread:';
+const MAX_REPLIES = 200;
 
 /** Where a post stands, or else the agent whose chat it is. */
 export function conversationOf(place: PostPlace | undefined, agentId = ''): string {
@@ -98,6 +99,16 @@ export const messageBefore = (db: Database, row: CapturedRow): CapturedRow | und
 /** What may answer a message: the first reply of its thread, else the next one. */
 export const messageAfter = (db: Database, row: CapturedRow): CapturedRow | undefined =>
   nearest(db, { ...row, conversation: THREAD + row.message_id }, 'after') ?? nearest(db, row, 'after');
+
+/** The last that people said in a post's thread after it, the oldest first. */
+export const repliesAfter = (db: Database, { message_id, room_id, conversation, ts }: CapturedRow): CapturedRow[] =>
+  db
+    .prepare<unknown[], CapturedRow>(
+      `SELECT * FROM captured_messages WHERE room_id = ? AND conversation = ? AND ts > ? AND run_id IS NULL
+       ORDER BY ts DESC LIMIT ${MAX_REPLIES}`,
+    )
+    .all(room_id, conversation.startsWith(THREAD) ? conversation : THREAD + message_id, ts)
+    .reverse();
 
 /** Adds a message, and indexes it and its two neighbours, who have a new one now. */
 export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedRow, 'seq'>): void {
