@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { Failure } from '../core/failure';
 
 /** Codex cuts the middle out of answers of about 12,000 characters; the other tools move them into a file. */
-const PAGE_BYTES = 8000;
+export const PAGE_BYTES = 8000;
 
 /** The `offset` argument of a tool that answers in pages. */
 export const pageOffset = z
