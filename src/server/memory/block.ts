@@ -48,15 +48,37 @@ export function wholeEntry(found: Found): string {
 export const isDiscussed = ({ row, said }: Found): boolean =>
   said !== undefined || JSON.parse(row?.message_ids ?? '[]').length > 1;
 
-/** What was decided comes before the talk on it, and of that counts the end. */
-export const withoutTalk = (text: string, max: number): string =>
-  withoutMiddle(text, max, ' … ', Math.max(0.5, Math.min(0.8, text.indexOf('\n- ') / max)));
+/** The replies that fit: the last one, those of whoever wrote what they are on, the first, and then the newest. */
+export function repliesWithin(replies: string[], author: string | null, max: number): string[] {
+  const newest = replies.toReversed();
+  const own = newest.filter((reply) => reply.includes(`: ${author} wrote: “`));
+  const chosen = new Set<string>();
+  let left = max;
+  for (const reply of new Set([...newest.slice(0, 1), ...own, ...replies.slice(0, 1), ...newest])) {
+    if (reply.length > left) continue;
+    left -= reply.length;
+    chosen.add(reply);
+  }
+  return replies.filter((reply) => chosen.has(reply));
+}
+
+const LEFT_OUT = ' […]';
+
+/** What was decided comes before the talk on it, and of that counts the end and what its author said. */
+export function withoutTalk({ row }: Found, text: string, max: number): string {
+  if (text.length <= max) return text;
+  const [decision = '', ...replies] = text.split(/(?=\n- )/);
+  const fitting = repliesWithin(replies, row?.author_name ?? null, max - decision.length - LEFT_OUT.length);
+  return fitting.length > 0 && fitting.at(-1) === replies.at(-1)
+    ? decision + LEFT_OUT + fitting.join('')
+    : withoutMiddle(text, max, ' … ', Math.max(0.5, Math.min(0.8, decision.length / max)));
+}
 
 /** The whole memory. When it is longer than that, its best passage for the question, or of a talk the end. */
 export function entryOf(found: Found, question: Question, length: number): string {
   const whole = wholeEntry(found);
   if (whole.length <= length) return whole;
-  if (isDiscussed(found)) return withoutTalk(whole, length);
+  if (isDiscussed(found)) return withoutTalk(found, whole, length);
   const { head, text } = partsOf(found, length);
   const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
   return shown + bestPassage(question, text, length - shown.length);

@@ -31,7 +31,7 @@ const openingOf = (found: Found) => (isDiscussed(found) ? withLastWords(found) :
 
 function longerOpeningOf(found: Found): string {
   const text = wholeEntry(found);
-  return isDiscussed(found) ? withoutTalk(text, MAX_SHORT) : clip(text, MAX_SHORT);
+  return isDiscussed(found) ? withoutTalk(found, text, MAX_SHORT) : clip(text, MAX_SHORT);
 }
 
 const costOf = (entry?: Entry) => (entry ? entry.text.length + BLANK_LINE : 0);
