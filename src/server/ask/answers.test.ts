@@ -2,8 +2,10 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AskMessage } from '../../common/ask';
 import { DAY_MS } from '../../common/durations';
 import { insertIssue, updateIssue } from '../issues/issue';
+import { ownTexts } from '../search/search-index';
 import { dayOf } from '../search/words';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
+import { askAdditions } from './schema';
 
 let world: AskWorld;
 let room: AskRoom;
@@ -350,4 +352,32 @@ test('an old answer loses what its asker may no longer read, and keeps the rest'
   expect(await read()).toEqual([true, true]);
   await owner.call('POST', `/rooms/${kites.id}/members/remove`, { userId: member.id });
   expect(await read()).toEqual([false, true]);
+});
+
+test('older texts in Thai, indexed with a whole sentence as one word, are found by its words after an update', async () => {
+  const { db } = world.server.ctx;
+  const sentence = 'ใบแจ้งหนี้จะส่งวันที่ 5';
+  await room.post(sentence);
+  await world.remember('Thai', sentence);
+  fileIssue('iss_thai', sentence, {});
+  const kinds = async () => (await ask('แจ้งหนี้')).sources.map(({ kind }) => kind).sort();
+  const all = await kinds();
+  expect(all).toEqual(['issue', 'memory', 'room']);
+
+  const mark = ownTexts({ orgId: world.orgId }).replaceAll('"', '');
+  for (const [index, rows] of [
+    ['memory_index', "memories WHERE title = 'Thai'"],
+    ['message_index', 'captured_messages WHERE seq = (SELECT max(seq) FROM captured_messages)'],
+    ['issue_index', "indexed_issues WHERE issue_id = 'iss_thai'"],
+  ]) {
+    db.prepare(`REPLACE INTO ${index} (rowid, title, body, about, near) SELECT seq, '', ?, ?, '' FROM ${rows}`).run(
+      sentence,
+      mark,
+    );
+  }
+  expect(await kinds()).toEqual([]);
+  db.exec(`DROP TABLE unspaced_texts; ${askAdditions[0]}`);
+  await world.server.restart();
+  await vi.waitUntil(() => !world.server.ctx.db.prepare('SELECT 1 FROM unspaced_texts').get());
+  expect(await kinds()).toEqual(all);
 });

@@ -9,12 +9,13 @@ import { onRoomConnection } from '../rooms/connections';
 import { noteTimeZone } from './asker-clock';
 import { capture, isPost } from './capture/capture';
 import { captureOlderMessages } from './capture/older-messages';
+import { reindexUnspacedTexts } from './capture/unspaced-texts';
 import { closeLostQuestions, deleteOldQuestions, questionsToday } from './question-log';
 import { askCommand, takeQuestion } from './rooms/answer-in-room';
 import { isOfArdix } from './rooms/conversation';
 import { considerPost } from './rooms/step-in';
 import { askRoutes } from './routes';
-import { askMigrations } from './schema';
+import { askAdditions, askMigrations } from './schema';
 import { askOptionsOf } from './settings';
 import { finishedWorkTools } from './tools';
 import { stopAnswers } from './under-way';
@@ -23,6 +24,7 @@ import { stopAnswers } from './under-way';
 export const ask: Feature = {
   name: 'ask',
   migrations: askMigrations,
+  additions: askAdditions,
   register(api, ctx) {
     const { db, events } = ctx;
     askRoutes(api, ctx);
@@ -46,6 +48,7 @@ export const ask: Feature = {
       considerPost(ctx, post);
     });
     events.on('listening', captureOlderMessages(ctx));
+    events.on('listening', reindexUnspacedTexts(ctx));
 
     closeLostQuestions(db);
     every(ctx, HOUR_MS, () => deleteOldQuestions(db));

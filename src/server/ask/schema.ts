@@ -100,3 +100,22 @@ export const askMigrations = [
   // They were read in another form.
   'UPDATE ask_threads SET intent = NULL; DROP INDEX posts_by_time',
 ];
+
+/** The first letters of Thai and Lao, of Burmese and of Khmer, and those behind the last. */
+const UNSPACED = '(VALUES (char(0xe00), char(0xf00)), (char(0x1000), char(0x10a0)), (char(0x1780), char(0x1800)))';
+const unspacedIn = (words: string) =>
+  `SELECT DISTINCT doc FROM ${UNSPACED} script CROSS JOIN ${words} ON term >= script.column1 AND term < script.column2`;
+
+export const askAdditions = [
+  `-- The rows of both indexes that have whole sentences as one word, as no blanks stand in them.
+   CREATE TABLE unspaced_texts (is_memory INTEGER NOT NULL, seq INTEGER NOT NULL) STRICT;
+   CREATE VIRTUAL TABLE memory_words USING fts5vocab(memory_index, instance);
+   CREATE VIRTUAL TABLE message_words USING fts5vocab(message_index, instance);
+   CREATE VIRTUAL TABLE issue_words USING fts5vocab(issue_index, instance);
+   INSERT INTO unspaced_texts SELECT 1, doc FROM (${unspacedIn('memory_words')});
+   INSERT INTO unspaced_texts SELECT 0, doc FROM (${unspacedIn('message_words')});
+   UPDATE indexed_issues SET is_stale = 1 WHERE seq IN (${unspacedIn('issue_words')});
+   DROP TABLE memory_words;
+   DROP TABLE message_words;
+   DROP TABLE issue_words;`,
+];

@@ -113,6 +113,11 @@ function reindexed(db: Database, id: string): MemoryRow {
   return row;
 }
 
+export function reindexMemory(db: Database, seq: number): void {
+  const id = db.prepare<[number], string>('SELECT id FROM memories WHERE seq = ?').pluck().get(seq);
+  if (id) reindexed(db, id);
+}
+
 export const memoryById = (db: Database, id: string) =>
   db.prepare<[string], MemoryRow>('SELECT * FROM memories WHERE id = ?').get(id);
 

@@ -6,6 +6,7 @@ import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { insertRow } from '../../core/insert-row';
 import { maskSecrets } from '../../masking/mask-secrets';
+import { roomById } from '../../rooms/room';
 import { messageRow } from '../../runs/messages';
 import { visualText } from '../../runs/visual-text';
 import { indexText, type SearchIndex } from '../../search/search-index';
@@ -110,6 +111,20 @@ export const repliesAfter = (db: Database, { message_id, room_id, conversation, 
     .all(room_id, conversation.startsWith(THREAD) ? conversation : THREAD + message_id, ts)
     .reverse();
 
+function indexMessage(db: Database, orgId: string, row: CapturedRow, text: string, neighbours: string[]): void {
+  const near = neighbours.map((each) => each.slice(0, MAX_NEIGHBOUR)).join('\n');
+  indexText(messageIndex(db, orgId), row.seq, { body: text, about: `${row.author_name} ${dayOf(row.ts)}`, near });
+}
+
+export function reindexMessage(db: Database, seq: number): void {
+  const row = capturedAt(db, seq);
+  const room = row && roomById(db, row.room_id);
+  if (!room) return;
+  const neighbours = [messageBefore(db, row), nearest(db, row, 'after')].flatMap((each) => each ?? []);
+  const [text = '', ...near] = [row, ...neighbours].map((each) => textOf(db, each));
+  indexMessage(db, room.org_id, row, text, near);
+}
+
 /** Adds a message, and indexes it and its two neighbours, who have a new one now. */
 export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedRow, 'seq'>): void {
   const added = insertRow<CapturedRow>(db, 'captured_messages', columns);
@@ -119,12 +134,7 @@ export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedR
     return row ? texts.get(row.seq)! : '';
   }
   function index(row: CapturedRow, ...neighbours: (CapturedRow | undefined)[]): void {
-    const near = neighbours.map((each) => read(each).slice(0, MAX_NEIGHBOUR)).join('\n');
-    indexText(messageIndex(db, orgId), row.seq, {
-      body: read(row),
-      about: `${row.author_name} ${dayOf(row.ts)}`,
-      near,
-    });
+    indexMessage(db, orgId, row, read(row), neighbours.map(read));
   }
   const [before, after] = [messageBefore(db, added), nearest(db, added, 'after')];
   if (before?.conversation === added.conversation) index(before, messageBefore(db, before), added);
