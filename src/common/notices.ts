@@ -31,8 +31,9 @@ const KINDS = {
   question: { ...USUAL, preference: null, isReadByClick: false },
   /** What a colleague has written to the person. */
   message: { ...USUAL, preference: null },
-  automation_created: USUAL,
-  automation_finished: USUAL,
+  /** What a team’s automations have for people, who started no run themselves. */
+  automation_created: { ...USUAL, preference: null },
+  automation_finished: { ...USUAL, preference: null },
   /** What a rule was made to tell, without any agent. */
   event: { ...USUAL, preference: null },
 } satisfies Record<string, NoticeTerms>;
