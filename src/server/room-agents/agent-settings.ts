@@ -4,13 +4,15 @@ import type { RoomAgent } from '../../common/rooms';
 import type { ModelOption } from '../../common/worker';
 import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
 import { hostedModels } from '../hosted/backends';
 import { machineLink } from '../machines/link';
 import { agentsOf, broadcastAgents } from '../rooms/info';
 import { type RoomRow, updateRoom } from '../rooms/room';
-import { freeLabel, seatOf, seatsOf, updateSeat } from '../rooms/seat';
+import { freeLabel, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
-import { roomChannel, toChannel } from '../runs/messages';
+import { addMessage, roomChannel, toChannel } from '../runs/messages';
+import { liveRunOf } from '../runs/run';
 
 /** The models that an agent can work with; without a name those of the room's newest agent. */
 export async function modelsFor(ctx: ServerContext, room: RoomRow, agentId?: string | null): Promise<ModelOption[]> {
@@ -50,6 +52,15 @@ export function setCursorSession(
   else channel.emit('cursor-session-updated', sessionId);
 }
 
+/** A tool keeps the mode that it was started in. */
+function notePlanMode(ctx: ServerContext, { room_id: roomId, id: agentId, label }: SeatRow, planMode: boolean): void {
+  const run = liveRunOf(ctx.db, roomId, agentId);
+  if (!run) return;
+  const began = `${label} began this run ${run.mode === 'plan' ? 'in' : 'without'} plan mode.`;
+  const content = `${began} ${planMode ? 'It applies to its next run.' : 'Its next run goes without it.'}`;
+  addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
+}
+
 export function changeAgent(
   ctx: ServerContext,
   room: RoomRow,
@@ -58,9 +69,12 @@ export function changeAgent(
 ): RoomAgent {
   unstored satisfies NothingLeft;
   const seat = seatOf(ctx.db, room.id, agentId);
-  updateSeat(ctx.db, seat.id, {
-    label: label && freeLabel(ctx.db, room.id, label, seat.id),
-    plan_mode: planMode === undefined ? undefined : +planMode,
+  transaction(ctx, () => {
+    updateSeat(ctx.db, seat.id, {
+      label: label && freeLabel(ctx.db, room.id, label, seat.id),
+      plan_mode: planMode === undefined ? undefined : +planMode,
+    });
+    if (planMode !== undefined && +planMode !== seat.plan_mode) notePlanMode(ctx, seat, planMode);
   });
   broadcastAgents(ctx, room.id);
   return agentsOf(ctx, room).find(({ id }) => id === seat.id)!;

@@ -334,6 +334,33 @@ test('a plan waits until somebody approves it, once', async () => {
   expect(window.agents[0]!.asks).toBeUndefined();
 });
 
+test('plan mode that is switched in mid-run holds from the next one, and the chat says so', async () => {
+  const window = await enter(owner, roomId);
+  const change = (planMode: boolean) => owner.call('PATCH', `/rooms/${roomId}/agents/${agentId}`, { planMode });
+  machine.say(await instruct(window, 'Build it'), reply('Begun.'));
+  for (const planMode of [true, true, false, true]) await change(planMode);
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  await idle(window);
+  expect((await instruct(window, 'Plan it')).mode).toBe('plan');
+  await change(false);
+  const began = (how: string) => `* Bolt began this run ${how} plan mode.`;
+  await vi.waitFor(() =>
+    expect(window.chat().filter((line) => line.includes('plan mode'))).toEqual([
+      `${began('without')} It applies to its next run.`,
+      `${began('without')} Its next run goes without it.`,
+      `${began('without')} It applies to its next run.`,
+      `${began('in')} Its next run goes without it.`,
+    ]),
+  );
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  await idle(window);
+  // Nothing runs that it would come too late for.
+  const lines = window.chat().length;
+  await change(true);
+  await expect.poll(() => window.agents[0]!.planMode).toBe(true);
+  expect(window.chat()).toHaveLength(lines);
+});
+
 test('whoever puts away the questions that came before a plan hasn’t decided on the plan', async () => {
   const window = await enter(owner, roomId);
   updateSeat(server.ctx.db, agentId, { asks: 2 });
