@@ -1,5 +1,7 @@
 /** Of an agent or a run, wherever its state shows. */
 export const WAITS_FOR_APPROVAL = 'Waits for approval';
+/** Of a call that went on without anybody's yes, since the room’s approvals had changed while it waited. */
+export const NOT_ASKED_ANY_MORE = 'needed no approval any more';
 
 /** What an agent or a person is about to do, as far as approvals go. */
 type ApprovableAction =

@@ -1,6 +1,6 @@
 import { mustAsk } from '../../common/approval-modes';
 import { isAllowedForSession, type OutsideTool } from '../approvals/allowed-tools';
-import { askRoom, forgetQuestion, whyHeld } from '../approvals/approvals';
+import { askRoom, forgetQuestion, type Question, whyHeld } from '../approvals/approvals';
 import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
 import { forbidden } from '../core/failure';
@@ -23,11 +23,12 @@ export async function askAboutCall(
   toolName: string,
   input: unknown,
   signal: AbortSignal,
+  mustWait: Question['mustWait'],
   outside?: OutsideTool,
 ) {
   const question = questionOf(ctx).get(signal);
   const shown = { toolName, detail: JSON.stringify(input, null, 2), path: '', outside };
-  const outcome = await askRoom(ctx, run, shown, signal, question, false);
+  const outcome = await askRoom(ctx, run, shown, signal, { id: question, comesBack: false, mustWait });
   // A yes is for one call. One that was away for too long may still come again, and asks anew.
   if (question && outcome !== 'expired') forgetQuestion(ctx.db, run.id, question);
   return outcome;
@@ -43,10 +44,14 @@ export async function passGate(
 ): Promise<Held | null> {
   if (tool.effect !== 'change') return null;
   if (automationOf(run)?.mode === 'suggest_only') throw forbidden(ONLY_SUGGESTS);
-  // Other runs have no room whose people could be asked.
-  const room = roomById(ctx.db, roomId);
-  if (!run || !room || !mustAsk(room.approval_mode, 'workspace')) return null;
-  if (isAllowedForSession(ctx.db, room.id, tool.name)) return null;
-  const outcome = await askAboutCall(ctx, run, tool.name, input, signal);
+  const mustWait = () => {
+    // Other runs have no room whose people could be asked.
+    const room = roomById(ctx.db, roomId);
+    return (
+      room !== undefined && mustAsk(room.approval_mode, 'workspace') && !isAllowedForSession(ctx.db, room.id, tool.name)
+    );
+  };
+  if (!run || !mustWait()) return null;
+  const outcome = await askAboutCall(ctx, run, tool.name, input, signal, mustWait);
   return outcome === 'approved' ? null : { answer: whyHeld(outcome) };
 }

@@ -5,7 +5,7 @@ import { isAllowedForSession } from '../approvals/allowed-tools';
 import { askRoom } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
-import { roomAccess } from '../rooms/room';
+import { roomAccess, roomById } from '../rooms/room';
 import type { AgentFolder } from './agent-folder';
 import { readGit } from './git';
 import { type GitAction, termsOf } from './git-actions';
@@ -31,20 +31,21 @@ export async function passGitGate(
   const { room, seat } = folder;
   const { risk, command } = termsOf(action);
   if (!risk) return false;
-  const waitsAnyway = mustAsk(room.approval_mode, 'edit');
-  if (!waitsAnyway) {
-    if (!mustAsk(room.approval_mode, 'danger') || risk === 'edit') return false;
+  const toolName = `git ${action.action}`;
+  const mustWait = async () => {
+    const mode = roomById(ctx.db, room.id)!.approval_mode;
+    if (isAllowedForSession(ctx.db, room.id, toolName)) return false;
+    if (mustAsk(mode, 'edit')) return true;
+    if (!mustAsk(mode, 'danger') || risk === 'edit') return false;
     // They have decided by pressing the button.
     if (mayDecideAlone(ctx, person, room.id)) return false;
-  }
-  const state = await readGit(ctx, folder);
-  if (!waitsAnyway && typeof risk === 'function' && (await risk(state)) === 'edit') return false;
-  const toolName = `git ${action.action}`;
-  if (isAllowedForSession(ctx.db, room.id, toolName)) return false;
+    return typeof risk !== 'function' || (await risk(await readGit(ctx, folder))) !== 'edit';
+  };
+  if (!(await mustWait())) return false;
   const detailIn = (state: WorkspaceGit) => (typeof command === 'string' ? command : command(state));
-  const detail = detailIn(state);
+  const detail = detailIn(await readGit(ctx, folder));
   const asker = { room_id: room.id, agent_id: seat.id, person };
-  const outcome = await askRoom(ctx, asker, { toolName, detail, path: '' }, signal);
+  const outcome = await askRoom(ctx, asker, { toolName, detail, path: '' }, signal, { mustWait });
   if (outcome === 'denied') throw forbidden('Somebody in the session denied this.');
   if (outcome !== 'approved') throw conflict('Nobody decided about this in time.');
   // A push takes whatever is checked out, and the room has approved one branch.

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { RoomMember } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { EMPTY_GIT } from '../testing/empty-git';
@@ -175,6 +175,71 @@ test('with a new approval mode all waits that was allowed for the session before
   await change('all');
   ask(run, 'Bash', { command: 'ls' }).catch(() => {});
   await pending();
+});
+
+describe('what waits and needs no yes any more goes on', () => {
+  const change = (approvalMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
+  const waiting = () => member.approvals.map(({ detail, path }) => detail || path).sort();
+  // All tests share a machine, which takes only so many runs.
+  afterEach(() => owner.call('POST', `/rooms/${roomId}/abort`));
+
+  test('with another approval mode', async () => {
+    const run = await start();
+    const room = await toolClientOf(run, 'plove_room');
+    const commit = `/rooms/${roomId}/agents/${agentId}/workspace/git/commit`;
+    const free = [
+      ask(run, 'Bash', { command: 'npm test' }),
+      ask(run, 'Read', { file_path: '/etc/hosts' }),
+      room.callTool({ name: 'plove_handoff_to_agent', arguments: { agent: 'Bolt', message: 'Go on' } }),
+    ];
+    // The played machine commits nothing, so that this has no answer.
+    owner.call('POST', commit, { message: 'Work' }).catch(() => {});
+    const risky = ask(run, 'Bash', { command: 'git push --force' });
+    const foreign = ask(run, 'Read', { file_path: '/home/a/.config/plove/token' });
+    await vi.waitFor(() => expect(member.approvals).toHaveLength(6));
+    await change('dangerous');
+    await Promise.all(free);
+    expect(await free[0]).toMatchObject({ allow: true });
+    await expect.poll(waiting).toEqual(['/home/a/.config/plove/token', 'git push --force']);
+    const card = member.messages.find(({ approval }) => approval?.detail === 'npm test')?.approval;
+    expect(card).toMatchObject({ status: 'approved' });
+    expect(card).not.toHaveProperty('decidedByName');
+    host.socket.emit('tool-approval-decision', card!.id, false, null);
+    await vi.waitFor(() => expect(host.errors).toEqual([expect.stringContaining('needed no approval any more')]));
+
+    await change('off');
+    expect(await Promise.all([risky, foreign])).toMatchObject([{ allow: true }, { allow: true }]);
+    const { items } = (await editor.call('GET', '/notifications')).body;
+    expect(items.filter((notice: { roomId?: string }) => notice.roomId === roomId)).not.toContainEqual(
+      expect.objectContaining({ readAt: null }),
+    );
+  });
+
+  test('once somebody allows its tool for the session, whichever agent asks', async () => {
+    const { body } = await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id });
+    const first = await start();
+    const prompt = machine.nextPrompt();
+    host.socket.emit('plove-message', body.id, 'Work', null);
+    const others = ask(await prompt, 'Bash', { command: 'ls' });
+    await pending();
+    ask(first, 'Edit', { file_path: 'a.ts', old_string: 'a', new_string: 'b' }).catch(() => {});
+    await pending();
+    const own = ask(first, 'Bash', { command: 'pwd' });
+    member.socket.emit('tool-approval-decision', (await pending()).id, true, { alwaysAllow: true });
+    expect(await Promise.all([own, others])).toMatchObject([{ allow: true }, { allow: true }]);
+    await expect.poll(() => member.approvals.map(({ toolName }) => toolName)).toEqual(['Edit']);
+  });
+
+  test('when its machine is back from a lost line', async () => {
+    const run = await start();
+    const line = new AbortController();
+    ask(run, 'Bash', { command: 'ls' }, line.signal, 'call-1').catch(() => {});
+    await pending();
+    line.abort();
+    await change('off');
+    expect(await ask(run, 'Bash', { command: 'ls' }, undefined, 'call-1')).toMatchObject({ allow: true });
+    await expect.poll(waiting).toEqual([]);
+  });
 });
 
 test('"dangerous" asks only about what can hurt, and "off" sends no check along', async () => {

@@ -1,6 +1,7 @@
 import type { Feature } from '../core/app';
+import { afterCommit } from '../core/transaction';
 import { forgetAllowedTools } from './allowed-tools';
-import { resumeApprovals } from './approvals';
+import { releaseFreed, resumeApprovals } from './approvals';
 import { approvalRoutes } from './routes';
 import { noteUngatedRuns } from './run-approvals';
 import { approvalAdditions, approvalMigrations } from './schema';
@@ -19,6 +20,7 @@ export const approvals: Feature = {
       // Whoever chooses that all is approved first means also what somebody had allowed before.
       forgetAllowedTools(ctx.db, roomId);
       if (hadNone) noteUngatedRuns(ctx, roomId);
+      afterCommit(ctx, () => releaseFreed(ctx, roomId));
     });
     approvalRoutes(api, ctx);
   },

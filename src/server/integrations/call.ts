@@ -87,17 +87,21 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection
   }
   if (typeof writes === 'function') return { store: writes, drafts: true };
   const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
-  const isHeld = drafts || (room !== undefined && mustAsk(room.approval_mode, 'outside'));
   const outside = {
     connectionId: connection.id,
     tool: tool.remote_name,
     route: routeOf(ctx.db, connection),
     ...(source !== 'team' && { accountId: caller.personId }),
   };
-  if (!room || !isHeld || isAllowedForSession(ctx.db, room.id, outside)) return { drafts };
+  const mustWait = () => {
+    const now = caller.roomId ? roomById(ctx.db, caller.roomId) : undefined;
+    if (!now || isAllowedForSession(ctx.db, now.id, outside)) return false;
+    return drafts || mustAsk(now.approval_mode, 'outside');
+  };
+  if (!mustWait()) return { drafts };
   // A card belongs to a run.
   const ask = async (args: ToolArguments, signal: AbortSignal) =>
-    run ? askAboutCall(ctx, run, name, args, signal, outside) : ('denied' as const);
+    run ? askAboutCall(ctx, run, name, args, signal, mustWait, outside) : ('denied' as const);
   return { ask, drafts };
 }
 

@@ -114,7 +114,8 @@ const DEEDS: [RoomAction, string, (room: Room, person: TestPerson, window: TestW
       host.socket.emit('plove-message', agentId, 'Work', null);
       await run;
       const call = { toolName: 'Bash', detail: 'ls', path: '' };
-      void askRoom(server.ctx, liveRunOf(server.ctx.db, roomId, agentId)!, call, new AbortController().signal);
+      const asker = liveRunOf(server.ctx.db, roomId, agentId)!;
+      void askRoom(server.ctx, asker, call, new AbortController().signal, { mustWait: () => true });
       await vi.waitFor(() => expect(window.approvals).toHaveLength(1));
       const isIn = await tried(window, 'tool-approval-decision', window.approvals[0]!.id, true, null);
       await owner.call('POST', `/rooms/${roomId}/abort`);

@@ -52,6 +52,8 @@ test('each answer is told apart, and asked for only while the call waits', async
   expect(card.text()).toContain('Completed');
   expect(card.text()).toContain('approved by Owner');
   expect(card.buttons()).toEqual(['View details']);
+  card.change({ status: 'approved' });
+  expect(card.text()).toContain('needed no approval any more');
   card.change({ status: 'approved', decidedByName: 'Owner', reason: 'Its tool refused it.' });
   expect(card.text()).toMatch(/Failed.*Its tool refused it\./);
 });

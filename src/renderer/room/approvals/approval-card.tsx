@@ -1,3 +1,4 @@
+import { NOT_ASKED_ANY_MORE } from '../../../common/approval-modes';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { shorten } from '../../../common/shorten';
 import { subjectIn } from '../../../common/tool-detail';
@@ -58,6 +59,7 @@ function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
 
 function descriptionOf(request: ToolApprovalRequest): string | undefined {
   const { status, toolName, detail, path, decidedByName, forGood } = request;
+  if (status === 'approved' && !decidedByName) return NOT_ASKED_ANY_MORE;
   if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
   if (forGood)
     return 'The agent’s tool starts them by itself, now and later. Allow them only if you trust the project.';
