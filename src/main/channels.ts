@@ -1,4 +1,5 @@
 import { isAppPath } from '../common/app-path';
+import type { DesktopSettings } from '../common/desktop';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Hub } from './hub';
@@ -19,6 +20,8 @@ const OUTSIDE_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 export interface Services {
   shell: DesktopShell;
   settings: Settings;
+  /** Asks the person first where agents would end. Answers what holds then. */
+  changeSettings(patch: Partial<DesktopSettings>): Promise<DesktopSettings>;
   auth: Auth;
   signIn: SignIn;
   windows: Windows;
@@ -61,7 +64,7 @@ export function registerIpc(services: Services): void {
     'auth:sign-in': signIn.beginSignIn,
     'auth:sign-out': signIn.signOut,
     'server:use-own': () => services.restarts.useOwnServer(auth.getAuth() !== null),
-    'settings:update': (_, patch) => settings.updateSettings(patch),
+    'settings:update': (_, patch) => services.changeSettings(patch),
     'worker:status': localWorker.getWorkerStatus,
     'worker:logs': localWorker.getWorkerLogs,
     'worker:tools': localWorker.checkAgentTools,

@@ -29,16 +29,21 @@ export function createRestarts(options: {
   /** Looks whether agents are done. The next answer ends it. */
   let looks: NodeJS.Timeout | undefined;
 
+  const hasLocalRuns = () => localWorker.getWorkerStatus().activeRuns.length > 0;
+
   /** The application's own server ends with it, and with that the agents that it runs itself. */
   const areAgentsAtWork = () =>
-    localWorker.getWorkerStatus().activeRuns.length > 0 ||
+    hasLocalRuns() ||
     (config.isOwnServer === true &&
       hub.getSessionSummaries().some((session) => session.workingAgents || session.pendingApprovals));
 
-  /** What ends with the application besides its windows, as a sentence for the person; else "". */
-  async function stoppedBy(ending: 'Quitting' | 'A restart'): Promise<string> {
+  /**
+   * What ends with the application besides its windows, or with its local agents alone, as a sentence for the person;
+   * else "".
+   */
+  async function stoppedBy(ending: 'Quitting' | 'A restart' | 'Pausing'): Promise<string> {
     const atWork = [
-      areAgentsAtWork() && 'Agents are at work on this computer.',
+      (ending === 'Pausing' ? hasLocalRuns() : areAgentsAtWork()) && 'Agents are at work on this computer.',
       (await localWorker.runsPrograms()) && 'Programs are running in a terminal.',
     ].filter(Boolean);
     return atWork.length > 0 ? `${atWork.join(' ')} ${ending} stops them.` : '';

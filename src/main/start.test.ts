@@ -185,6 +185,7 @@ test('a new version can wait until agents are done, and another answer takes the
   runsPrograms = true;
   const busy = 'Agents are at work on this computer. Programs are running in a terminal.';
   expect(await stoppedBy('Quitting')).toBe(`${busy} Quitting stops them.`);
+  expect(await stoppedBy('Pausing')).toBe(`${busy} Pausing stops them.`);
   shell.answerToBox = 0;
   await secondStart([]);
   expect(shell.boxes.at(-1)!.detail).toContain(`${busy} A restart stops them.`);
@@ -296,10 +297,12 @@ test('pausing the local agents in the tray reaches the worker, every window and 
   await vi.waitFor(() => expect(shell.trayItem('Pause')).toBeDefined());
   expect(await workerState()).not.toBe('off');
   shell.trayItem('Pause')?.onSelect?.();
-  expect(await workerState()).toBe('off');
+  // Nothing runs that it would end, so nobody is asked.
+  await expect.poll(workerState).toBe('off');
+  expect(shell.boxes).toEqual([]);
   expect(page.pushed('settings:changed')).toMatchObject([{ localAgentsEnabled: false }]);
   shell.trayItem('Resume')?.onSelect?.();
-  expect(await workerState()).not.toBe('off');
+  await expect.poll(workerState).not.toBe('off');
   expect(shell.trayItem('Pause')).toBeDefined();
   await quit(shell);
 });

@@ -3,7 +3,6 @@ import type { DesktopSettings, SessionSummary, WorkerStatus } from '../common/de
 import type { Auth } from './auth';
 import type { Hub } from './hub';
 import type { LocalWorker } from './local-worker';
-import type { Settings } from './settings';
 import { FakeShell } from './testing/fake-shell';
 import { createTray, workerLine } from './tray';
 
@@ -28,7 +27,8 @@ function setUp(given: { signedIn?: boolean; sessions?: SessionSummary[]; worker?
     resources: '/resources',
     shell,
     auth: { getAuth: () => (signedIn ? {} : null) } as Auth,
-    settings: { getSettings: () => settings, updateSettings } as Settings,
+    settings: { getSettings: () => settings },
+    changeSettings: async (patch) => updateSettings(patch),
     localWorker: localWorker as unknown as LocalWorker,
     hub: hub as unknown as Hub,
     windows: { openPage: (href) => opened.push(href), focusPrimary: () => opened.push('front') },

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { WorkerStatus } from '../common/desktop';
+import type { DesktopSettings, WorkerStatus } from '../common/desktop';
 import type { DesktopShell, MenuItem } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Hub } from './hub';
@@ -26,12 +26,13 @@ export function createTray(options: {
   resources: string;
   shell: Pick<DesktopShell, 'setTray' | 'setLoginItem' | 'quit'>;
   auth: Auth;
-  settings: Settings;
+  settings: Pick<Settings, 'getSettings'>;
+  changeSettings(patch: Partial<DesktopSettings>): Promise<unknown>;
   localWorker: LocalWorker;
   hub: Hub;
   windows: Pick<Windows, 'openPage' | 'focusPrimary'>;
 }) {
-  const { resources, shell, auth, settings, localWorker, hub, windows } = options;
+  const { resources, shell, auth, settings, changeSettings, localWorker, hub, windows } = options;
   const icon = join(resources, process.platform === 'darwin' ? 'trayTemplate.png' : 'tray-win.png');
   /** Whether the system took the icon that was last handed to it. */
   let shown = Promise.resolve(false);
@@ -61,7 +62,11 @@ export function createTray(options: {
       SEPARATOR,
       {
         label: localAgentsEnabled ? 'Pause Local Agents' : 'Resume Local Agents',
-        onSelect: () => settings.updateSettings({ localAgentsEnabled: !localAgentsEnabled }),
+        onSelect: () => {
+          changeSettings({ localAgentsEnabled: !localAgentsEnabled }).catch((error: Error) =>
+            console.error('[tray]', error.message),
+          );
+        },
       },
       { label: 'Preferences…', onSelect: () => windows.openPage('/preferences') },
     ];

@@ -10,7 +10,8 @@ import { createStandInHome, type StandInHome } from '../../../test/stand-in-home
 import { isFailure } from '../../common/failure-codes';
 import type { AgentEvent, WorkerReadyPayload } from '../../common/worker';
 import { isAlive, line, result } from './fixtures/tool-script';
-import { createWorker, generateWorkerId, type WorkerHandle, type WorkerOptions } from './worker';
+import { createWorker, type WorkerHandle, type WorkerOptions } from './worker';
+import { generateWorkerId } from './worker-id';
 
 let home: StandInHome;
 let folder: string;

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
 import type { WorkerStatus } from '../../common/desktop';
@@ -31,6 +31,7 @@ import { startAutoUpdate } from './self-update';
 import { MachineTerminalManager } from './terminals/terminals';
 import { MAX_UNSENT_BYTES, unsentBytes } from './unsent-bytes';
 import { WorkRoots } from './work-roots';
+import { type ComputerKey, generateWorkerId } from './worker-id';
 import type { WorkerLogger } from './worker-logger';
 
 const REPORT_EVERY_MS = 60_000;
@@ -45,13 +46,6 @@ const STEADY_AFTER_MS = 60_000;
 /** How long a living connection may take to answer. */
 const CHECK_LINE_MS = 5000;
 const MAX_RUNS = 16;
-
-/** What servers know a computer by, whatever its name is. */
-export interface ComputerKey {
-  id: string;
-  /** Earlier versions went by the host name, and their agents look for this computer there. */
-  hostName?: string;
-}
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */
@@ -92,14 +86,6 @@ export interface WorkerHandle {
   runsPrograms(): Promise<boolean>;
   /** Ends every run and terminal and leaves the server. */
   stop(): void;
-}
-
-/** The same for one person on one computer, always. */
-export function generateWorkerId(
-  email: string,
-  { id, hostName = id ?? hostname() }: Partial<ComputerKey> = {},
-): string {
-  return createHash('sha256').update(`${hostName}-${email}`).digest('hex').slice(0, 16);
 }
 
 let isTidying = false;

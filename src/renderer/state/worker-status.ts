@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { WorkerStatus } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { counted } from '../lib/counted';
+import { createStore, useStore } from '../lib/store';
 
 export interface WorkerBadge {
   label: string;
@@ -26,26 +27,40 @@ export function workerStatusLabel({ state, activeRuns }: WorkerStatus): WorkerBa
   }
 }
 
+export const WORKER_OFF: WorkerStatus = { state: 'off', activeRuns: [] };
+
+const store = createStore<WorkerStatus | null>(null);
+let isWatched = false;
+
+/** All views of the window hear of it together. */
+function watch(): void {
+  if (isWatched) return;
+  isWatched = true;
+  desktop.worker.onStatus(store.set);
+  desktop.worker
+    .status()
+    .then((answer) => {
+      // A push is newer than the answer to a question asked before it.
+      if (!store.get()) store.set(answer);
+    })
+    .catch((error) => console.error('[worker] status failed', error));
+}
+
 /** This computer's worker as the host tells it; `initial` stands until the host has answered. */
 export function useWorkerStatus(initial: WorkerStatus): WorkerStatus {
-  const [status, setStatus] = useState(initial);
-  useEffect(() => {
-    // A push is newer than the answer to a question asked before it.
-    let isOutdated = false;
-    const stop = desktop.worker.onStatus((pushed) => {
-      isOutdated = true;
-      setStatus(pushed);
-    });
-    desktop.worker
-      .status()
-      .then((answer) => {
-        if (!isOutdated && answer) setStatus(answer);
-      })
-      .catch((error) => console.error('[worker] status failed', error));
-    return () => {
-      isOutdated = true;
-      stop();
-    };
-  }, []);
-  return status;
+  useEffect(watch, []);
+  return useStore(store, (status) => status) ?? initial;
+}
+
+/**
+ * Why a machine is away, as far as this application knows: its agents are paused here, or on their way back, of which
+ * the server's list doesn't tell yet. Undefined for any other computer.
+ */
+export function useAwayHere(machineId: string | undefined): 'paused' | 'returning' | undefined {
+  useEffect(watch, []);
+  return useStore(store, (status) => {
+    if (!machineId || status?.workerId !== machineId) return undefined;
+    if (status.state === 'off') return 'paused';
+    return status.state === 'connecting' || status.state === 'connected' ? 'returning' : undefined;
+  });
 }

@@ -8,7 +8,7 @@ import { createStandInHome, type StandInHome } from '../../../test/stand-in-home
 import { isFailure } from '../../common/failure-codes';
 import type { AgentEvent, MachineStats } from '../../common/worker';
 import { makeRepo, runGit } from '../../main/worker/testing/git-fixture';
-import type { ComputerKey } from '../../main/worker/worker';
+import type { ComputerKey } from '../../main/worker/worker-id';
 import { seatOf } from '../rooms/seat';
 import { playMachine, startTestMachine } from '../testing/machine';
 import { enter, NEW_AGENT } from '../testing/room';

@@ -9,6 +9,8 @@ import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
 import { whatIsBack } from '../../state/sent-texts';
+import { useAwayHere } from '../../state/worker-status';
+import { PausedNotice } from '../../widgets/machines/paused-notice';
 import { changeRoomDraft, draftKey, isEmpty, useRoomDraft } from './drafts';
 import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn, withRead } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
@@ -48,6 +50,7 @@ interface ReasonProps {
 function Reason({ refusal, onOver, className }: ReasonProps) {
   const holds = useRoomValue((view) => refusal?.holds(view) ?? false);
   const text = useRoomValue((view) => refusal?.textIn?.(view)) ?? refusal?.text ?? '';
+  const here = useAwayHere(refusal?.awaits);
   const end = useEffectEvent(onOver);
   useEffect(() => {
     if (refusal && !holds) end();
@@ -55,7 +58,8 @@ function Reason({ refusal, onOver, className }: ReasonProps) {
   if (!refusal || !holds) return null;
   return (
     <>
-      <ErrorNote text={text} onClose={onOver} className={className} />
+      {here === 'paused' && <PausedNotice />}
+      {!here && <ErrorNote text={text} onClose={onOver} className={className} />}
       {refusal.awaits && <UntilOnline machineId={refusal.awaits} onOnline={onOver} />}
     </>
   );

@@ -1,5 +1,7 @@
 import { MonitorOff } from 'lucide-react';
 import { Banner } from '../../kit/banner';
+import { useAwayHere } from '../../state/worker-status';
+import { PausedNotice } from '../../widgets/machines/paused-notice';
 import { useMachineInfo } from '../../widgets/machines/use-machine-info';
 
 interface Props {
@@ -11,7 +13,9 @@ interface Props {
 /** How to bring back the machine that an agent works on, while it is away. */
 export function MachineOfflineNotice({ machineId, machineName }: Props) {
   const machine = useMachineInfo(machineId);
-  if (!machine || machine.online) return null;
+  const here = useAwayHere(machineId);
+  if (here === 'paused') return <PausedNotice />;
+  if (!machine || machine.online || here) return null;
   return (
     <Banner tone="warning" icon={MonitorOff}>
       <strong className="font-semibold">{machine.name || machineName || "This agent's machine"}</strong> is offline —

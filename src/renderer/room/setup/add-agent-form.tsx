@@ -17,6 +17,7 @@ import { DraftNote } from '../../widgets/drafts/draft-note';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineToolForBackend, usesTeamKeys } from '../../widgets/machines/machines';
+import { PausedNotice } from '../../widgets/machines/paused-notice';
 import { AgentFacePicker } from './agent-face-picker';
 import {
   folderOf,
@@ -125,6 +126,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
 
       {isLocal && (
         <FormGroup label="Machine">
+          <PausedNotice />
           <MachinePicker
             machines={agent.allMachines}
             error={agent.machinesError}

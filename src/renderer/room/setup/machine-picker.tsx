@@ -8,6 +8,7 @@ import { LongList } from '../../kit/long-list';
 import { RadioRow } from '../../kit/radio-row';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
+import { useAwayHere } from '../../state/worker-status';
 import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { MachineAvatar } from '../../widgets/machines/machine-avatar';
@@ -163,7 +164,8 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
         `${cloudBackendName(backend)} isn't installed here.${install && ` Run \`${install}\``}`));
   const note = lacking || (online && isLow && `Low disk · ${free}`);
   const kind = headless ? 'Server' : client === 'desktop' ? 'Nuvra app' : 'CLI worker';
-  const presence = !online ? 'Offline' : activeRuns > 0 ? `${activeRuns} running` : 'Online';
+  const away = useAwayHere(machine.id) === 'paused' ? 'Paused' : 'Offline';
+  const presence = !online ? away : activeRuns > 0 ? `${activeRuns} running` : 'Online';
   return (
     <>
       <MachineAvatar

@@ -16,7 +16,7 @@ vi.mock('../../api/request', async (original) => ({
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 const worker = vi.hoisted(() => ({ status: {} }));
-vi.mock('../../state/worker-status', () => ({ useWorkerStatus: () => worker.status }));
+vi.mock('../../state/worker-status', () => ({ useWorkerStatus: () => worker.status, WORKER_OFF: {} }));
 vi.mock('../../state/use-workspace-scope', () => ({ useWorkspaceScope: () => ({ scope: 'a' }) }));
 vi.mock('../../widgets/page/dashboard-shell', () => ({
   DashboardShell: (props: { children: never }) => props.children,

@@ -1,6 +1,5 @@
 import { Building2, Plus } from 'lucide-react';
 import { useDeferredValue, useMemo, useState } from 'react';
-import type { WorkerStatus } from '../../../common/desktop';
 import type { Machine } from '../../../common/workspaces';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
@@ -10,9 +9,10 @@ import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Spinner } from '../../kit/spinner';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
-import { useWorkerStatus } from '../../state/worker-status';
+import { useWorkerStatus, WORKER_OFF } from '../../state/worker-status';
 import { LeftForWorkspaces } from '../../widgets/drafts/left-in-list';
 import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
+import { PausedNotice } from '../../widgets/machines/paused-notice';
 import { useFreshTools } from '../../widgets/machines/use-machines';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { AddMachineDialog } from './add/add-machine-dialog';
@@ -22,8 +22,6 @@ import { MachineCard } from './machine-card';
 import { SectionTitle } from './section-title';
 import { SetupTokensList } from './setup-tokens-list';
 import { useMachinesOverview } from './use-machines-overview';
-
-const WORKER_OFF: WorkerStatus = { state: 'off', activeRuns: [] };
 
 const SORTS: [MachineSort, string][] = [
   ['recent', 'Recently seen'],
@@ -114,6 +112,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, whyNoMachine, sort, onSo
       />
       <LeftForWorkspaces kind="machine" />
       <div className="flex flex-col gap-6">
+        <PausedNotice />
         {whyNoMachine && <Banner tone="warning">Agents can’t run on this computer. {whyNoMachine}</Banner>}
         {error && <LoadError message={error} onRetry={load} />}
         {!overview && !error && <Spinner>Loading machines…</Spinner>}

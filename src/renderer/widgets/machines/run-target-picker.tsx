@@ -8,6 +8,7 @@ import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { MachineAvatar } from './machine-avatar';
 import { machineStatus } from './machine-ui';
+import { PausedNotice } from './paused-notice';
 import { unavailable } from './run-target';
 
 interface Props {
@@ -56,6 +57,9 @@ export function RunTargetPicker({
   return (
     <div className={className}>
       <p className="mb-1.5 text-ui font-medium text-secondary">{label}</p>
+      <div className="mb-1.5 empty:hidden">
+        <PausedNotice among={machines} />
+      </div>
       <LongList
         role="radiogroup"
         aria-label={label}
