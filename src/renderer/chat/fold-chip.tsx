@@ -25,7 +25,7 @@ export function FoldChip({ icon: Icon, label, children }: Props) {
         aria-expanded={open}
         aria-controls={open ? boxId : undefined}
         onClick={() => setOpen(!open)}
-        className={cn(CHIP_BUTTON, 'tabular-nums')}
+        className={cn(CHIP_BUTTON, 'tabular-nums select-none')}
       >
         <Icon size={14} />
         {label}

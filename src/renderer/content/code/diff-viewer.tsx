@@ -47,13 +47,13 @@ function CollapsibleFileDiff({
         >
           <span
             aria-hidden
-            className={cn('text-faint transition-transform duration-(--time-turn)', open && 'rotate-90')}
+            className={cn('text-faint select-none transition-transform duration-(--time-turn)', open && 'rotate-90')}
           >
             ▸
           </span>
           <span className="min-w-0 flex-1 truncate font-mono text-ink">{path}</span>
-          <span className="text-success-text tabular-nums">+{added}</span>
-          <span className="text-danger-text tabular-nums">−{removed}</span>
+          <span className="text-success-text tabular-nums select-none">+{added}</span>
+          <span className="text-danger-text tabular-nums select-none">−{removed}</span>
         </button>
       )}
       {opened && (
