@@ -11,6 +11,7 @@ import {
 import { Fragment, Slice } from '@tiptap/pm/model';
 import { TextSelection } from '@tiptap/pm/state';
 import { StarterKit } from '@tiptap/starter-kit';
+import { isAddress } from '../../../common/web-addresses.mjs';
 
 /** Where links of a prompt may lead; "mention:" and in-app paths come from stored texts. */
 export const isLinkTarget = (url: string) => /^(https?:\/\/|mailto:|tel:|mention:|\/)/i.test(url);
@@ -185,7 +186,7 @@ export const EDITOR_EXTENSIONS = [
       defaultProtocol: 'https',
       isAllowedUri: isLinkTarget,
       // "README.md" is a file here, not a host in Moldova.
-      shouldAutoLink: (url) => /^https?:\/\//i.test(url),
+      shouldAutoLink: isAddress,
       HTMLAttributes: { rel: 'noopener noreferrer', target: '_blank', class: null },
     },
   }),

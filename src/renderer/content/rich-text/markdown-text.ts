@@ -1,5 +1,6 @@
 import type { Mark, Node } from '@tiptap/pm/model';
 import { TAB } from '../../../common/markdown-escapes';
+import { addressPattern, isAddress } from '../../../common/web-addresses.mjs';
 
 type Format = 'bold' | 'italic' | 'strike';
 const SIGNS: Record<Format, string> = { bold: '**', italic: '*', strike: '~~' };
@@ -184,7 +185,7 @@ function writeLink(runs: readonly Run[], before: string | undefined, after: stri
 const isSameLink = (a: Mark | null, b: Mark | null) => a === b || (a !== null && b !== null && a.eq(b));
 
 /** Addresses that are links by themselves: as long as possible, but for the punctuation that ends a sentence. */
-const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>\\]*[\p{L}\p{N}/]/giu;
+const ADDRESS = new RegExp(String.raw`(?:https?://|www\.)${addressPattern('<>\\\\')}(?<=[\p{L}\p{N}/])`, 'giu');
 
 /** Cuts the addresses out of plain text, where escaping would change where they lead. */
 function splitAddresses(run: Run, before: string | undefined, after: string): Run[] {
@@ -213,13 +214,13 @@ function runsOf(block: Node): Run[] {
   block.forEach(({ text = '\n', marks }) => {
     const names = marks.map(({ type }) => type.name);
     const link = marks.find(({ type }) => type.name === 'link') ?? null;
-    const isAddress = link !== null && link.attrs.href === text && !link.attrs.title;
+    const isByItself = link !== null && link.attrs.href === text && !link.attrs.title && isAddress(text);
     const kind = text !== '\n' && names.includes('code') ? 'code' : names.includes('asWritten') ? 'asWritten' : 'text';
     runs.push({
       kind,
       text: text.replaceAll('\u00a0', ' '),
       formats: FORMATS.filter((format) => names.includes(format)),
-      link: isAddress ? null : link,
+      link: isByItself ? null : link,
     });
   });
   const beside = (run: Run | undefined) => (run?.link ? '[]' : run ? looksOf(run) : '');
