@@ -194,6 +194,21 @@ test('what a person typed and opened is still there after a long way through the
   expect(await calls('onAnswerQuestions')).toEqual([answers]);
 });
 
+test('a Hebrew sentence runs from the right, whether a person or an agent wrote it', async () => {
+  const sentence = 'אל תמחקו את payments.ts לפני retry.ts.';
+  await show(page, { messages: [0, 1].map((n) => message(n, { content: sentence })) });
+  const places = await page.evaluate(`[...document.querySelectorAll('p')]
+    .filter(({ textContent }) => textContent === ${JSON.stringify(sentence)})
+    .map(({ firstChild }) => [0, 30].map((at) => {
+      const range = new Range();
+      range.setStart(firstChild, at);
+      range.setEnd(firstChild, at + 1);
+      return range.getBoundingClientRect().x;
+    }))
+    .map(([first, later]) => first > later)`);
+  expect(places).toEqual([true, true]);
+});
+
 test('find in page finds words far from view, and shows them', async () => {
   const find = await findIn(page);
   const needle = (n: number) => message(n, { content: `Message ${n}. A **needle** here.` });

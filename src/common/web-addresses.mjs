@@ -1,10 +1,14 @@
 // Plain JavaScript, because the server's worker thread reads it from the sources.
+/** Chinese, Japanese and Korean letters: no blank stands between an address and them. */
 const LETTERS = String.raw`\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}`;
-const SIGNS = String.raw`\u3001-\u3003\u3008-\u3011\u3014-\u301f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65`;
+/** Commas, full stops and brackets of Arabic, Hindi, Chinese and Japanese sentences. */
+const SIGNS =
+  String.raw`\u060c\u061b\u061f\u06d4\u0964\u0965` +
+  String.raw`\u3001-\u3003\u3008-\u3011\u3014-\u301f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65`;
 
 /**
- * A pattern for an address, or for its rest: up to a blank, one of the other signs, or Chinese, Japanese and Korean text,
- * which goes on without a blank. Such letters belong to the address where they begin a part of it, as in "/wiki/日本".
+ * A pattern for an address, or for its rest, up to a blank, one of the `others`, or the sentence around it. Such letters
+ * belong to the address where they begin a part of it, as in "/wiki/日本".
  */
 export const addressPattern = (others = '') =>
   `[^\\s${others}${SIGNS}${LETTERS}]*(?:(?<=[/.=#&+(_-])[${LETTERS}][^\\s${others}${SIGNS}]*)?`;

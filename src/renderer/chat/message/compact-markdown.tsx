@@ -38,7 +38,10 @@ export function CompactMarkdown({ content }: { content: unknown }) {
   }
   if (isTangled(text)) return <p className="text-sm break-words whitespace-pre-wrap">{text}</p>;
   return (
-    <div className="text-sm break-words [&_li]:ml-4 [&_ol]:list-decimal [&_pre]:overflow-x-auto [&_ul]:list-disc">
+    <div
+      dir="auto"
+      className="text-sm break-words [&_li]:ml-4 [&_ol]:list-decimal [&_pre]:overflow-x-auto [&_ul]:list-disc"
+    >
       <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={safeUrl}>
         {text}
       </ReactMarkdown>

@@ -16,8 +16,14 @@ export function DocCard({ doc }: { doc: MessageDoc }) {
             Updated · v{doc.version}
           </Badge>
         )}
-        <h3 className="text-xl font-semibold break-words text-ink">{doc.title}</h3>
-        {doc.summary && <p className="mt-1 break-words text-secondary">{doc.summary}</p>}
+        <h3 dir="auto" className="text-xl font-semibold break-words text-ink">
+          {doc.title}
+        </h3>
+        {doc.summary && (
+          <p dir="auto" className="mt-1 break-words text-secondary">
+            {doc.summary}
+          </p>
+        )}
         {doc.excerpt && (
           <div inert className="mt-3">
             <DocContent byAgent compact content={doc.excerpt} />
@@ -27,7 +33,9 @@ export function DocCard({ doc }: { doc: MessageDoc }) {
       <div className="flex items-center gap-3 border-t border-line px-4 py-3">
         <DocGlyph />
         <div className="min-w-0 flex-1">
-          <p className="truncate font-medium text-ink">{doc.title}</p>
+          <p dir="auto" className="truncate font-medium text-ink">
+            {doc.title}
+          </p>
           <p className="text-sm text-muted">Doc</p>
         </div>
         <ChevronRight

@@ -69,10 +69,16 @@ const Row = memo(function Row({ doc, isFirst }: { doc: Doc; isFirst: boolean }) 
       <DocGlyph size={34} />
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-2">
-          <span className="truncate font-medium">{doc.title}</span>
+          <span dir="auto" className="truncate font-medium">
+            {doc.title}
+          </span>
           {doc.version > 1 && <Badge className="tabular-nums">v{doc.version}</Badge>}
         </span>
-        {doc.summary && <span className="block truncate text-sm text-muted">{doc.summary}</span>}
+        {doc.summary && (
+          <span dir="auto" className="block truncate text-sm text-muted">
+            {doc.summary}
+          </span>
+        )}
       </span>
       <span className="text-sm text-muted max-sm:hidden">{visibilityLook(doc.visibility).word}</span>
       <span className="w-24 shrink-0 text-right text-xs text-faint tabular-nums">{timeAgo(doc.updatedAt)}</span>

@@ -66,7 +66,11 @@ export function NotificationRow({ notice }: { notice: UserNotification }) {
       <span className="min-w-0 flex-1">
         <span className={cn('block truncate font-medium', unread ? 'text-ink' : 'text-secondary')}>{title}</span>
         {context && <span className="block truncate text-sm text-secondary">{context}</span>}
-        {preview && <span className="line-clamp-2 text-sm break-words text-muted">{preview}</span>}
+        {preview && (
+          <span dir="auto" className="line-clamp-2 text-sm break-words text-muted">
+            {preview}
+          </span>
+        )}
       </span>
       <time
         dateTime={new Date(createdAt).toISOString()}

@@ -234,10 +234,14 @@ function Article({ doc }: { doc: Doc }) {
   const facts = [doc.authorLabel, `Updated ${timeAgo(doc.updatedAt)}`, doc.version > 1 && `Version ${doc.version}`];
   return (
     <Paper>
-      <h1 className="text-[30px] leading-[1.2] font-semibold tracking-[-0.02em] break-words sm:text-[38px]">
+      <h1 dir="auto" className="text-[30px] leading-[1.2] font-semibold tracking-[-0.02em] break-words sm:text-[38px]">
         {doc.title}
       </h1>
-      {doc.summary && <p className="mt-3 text-[16.5px] leading-[1.6] break-words text-secondary">{doc.summary}</p>}
+      {doc.summary && (
+        <p dir="auto" className="mt-3 text-[16.5px] leading-[1.6] break-words text-secondary">
+          {doc.summary}
+        </p>
+      )}
       <p className="mt-4 text-ui text-muted">
         {facts.filter(Boolean).join(' · ')} · <Icon size={12} className="mx-0.5 inline -translate-y-px" /> {readers}
       </p>

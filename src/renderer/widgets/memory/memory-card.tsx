@@ -112,8 +112,13 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
     className="block w-full min-w-0 rounded-xs text-left"
   >
     {children}
-    <span className="block truncate font-medium text-ink">{memory.title}</span>
-    <span className={cn('mt-0.5 text-ui break-words text-muted', lines === 2 ? 'line-clamp-2' : 'line-clamp-3')}>
+    <span dir="auto" className="block truncate font-medium text-ink">
+      {memory.title}
+    </span>
+    <span
+      dir="auto"
+      className={cn('mt-0.5 text-ui break-words text-muted', lines === 2 ? 'line-clamp-2' : 'line-clamp-3')}
+    >
       {withoutMarkdownSigns(
         // A long title is cut there.
         memory.title.length > MAX_WHOLE_TITLE ? memory.preview : textBelow(memory.title, memory.preview),

@@ -18,7 +18,9 @@ export function IssueHeader({ issue, caption, branch, children }: Props) {
     <header className="mb-5 flex flex-wrap items-start justify-between gap-x-6 gap-y-3 border-b border-line pb-5">
       <div className="min-w-0 flex-1 basis-80">
         {caption && <Label>{caption}</Label>}
-        <h1 className="mt-0.5 text-xl font-semibold break-words text-ink">{issue.title}</h1>
+        <h1 dir="auto" className="mt-0.5 text-xl font-semibold break-words text-ink">
+          {issue.title}
+        </h1>
         <p className="mt-2 flex items-center gap-2 text-sm text-muted">
           <StatusChip issue={issue} />
           <span className="truncate">{[repoLabel(issue.repoUrl), branch].filter(Boolean).join(' · ')}</span>

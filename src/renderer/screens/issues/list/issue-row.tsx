@@ -29,7 +29,9 @@ export const IssueRow = memo(function IssueRow(row: IssueRowItem & CardPlace) {
         <span className="flex w-4 justify-center">
           <StatusGlyph status={row.status} />
         </span>
-        <span className="min-w-0 flex-1 truncate font-medium text-ink">{row.title}</span>
+        <span dir="auto" className="min-w-0 flex-1 truncate font-medium text-ink">
+          {row.title}
+        </span>
         {row.whyNotIn && <LabelChip text={row.whyNotIn} />}
         <RowDetails {...row} />
       </Link>

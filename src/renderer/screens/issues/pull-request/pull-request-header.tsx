@@ -42,7 +42,9 @@ export function PullRequestHeader({
           <DiffStat additions={detail.additions} deletions={detail.deletions} />
           <span>{counted(detail.changedFiles, 'file')}</span>
         </p>
-        <h2 className="text-lg font-medium break-words text-ink">{detail.title}</h2>
+        <h2 dir="auto" className="text-lg font-medium break-words text-ink">
+          {detail.title}
+        </h2>
         <p className="flex items-center gap-1.5 whitespace-nowrap">
           <span className="truncate font-mono">{detail.headRef || 'head'}</span>
           <ChevronRight size={12} strokeWidth={2} className="shrink-0" />

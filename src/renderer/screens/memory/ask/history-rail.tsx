@@ -80,7 +80,9 @@ function ThreadRow({ thread: { id, title, messageCount, updatedAt }, isOpen, onS
         className="h-full min-w-0 flex-1 rounded-md px-2 text-left -outline-offset-2"
         onClick={() => onSelect(id)}
       >
-        <span className={cn('block truncate text-ink', isOpen && 'font-medium')}>{title}</span>
+        <span dir="auto" className={cn('block truncate text-ink', isOpen && 'font-medium')}>
+          {title}
+        </span>
         <span className="block text-xs text-muted tabular-nums">
           {counted(Math.ceil(messageCount / 2), 'question')} · {timeAgo(updatedAt)}
         </span>

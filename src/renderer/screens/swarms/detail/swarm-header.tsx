@@ -64,7 +64,9 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
           )}
         </div>
       </div>
-      <h1 className="text-xl font-semibold break-words text-ink">{swarm.title}</h1>
+      <h1 dir="auto" className="text-xl font-semibold break-words text-ink">
+        {swarm.title}
+      </h1>
       <Facts swarm={swarm} />
       <div className="flex flex-wrap items-end gap-x-8 gap-y-2">
         <PhaseStepper swarm={swarm} />

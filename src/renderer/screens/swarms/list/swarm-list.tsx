@@ -48,7 +48,9 @@ const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: { swarm: Swa
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2">
             <StatusPill status={swarm.status} />
-            <span className="truncate font-medium text-ink">{swarm.title}</span>
+            <span dir="auto" className="truncate font-medium text-ink">
+              {swarm.title}
+            </span>
             <ModelChip modelId={swarm.modelId} backend={swarm.backend} className="shrink-0 @max-3xl:max-w-32" />
           </div>
           <p className="truncate text-sm text-muted">{swarm.goal}</p>
