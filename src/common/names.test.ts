@@ -10,4 +10,11 @@ test('lists of names count as people do, and are searched without marks', () => 
     'Zoo',
   ]);
   expect(['Größe', 'GROẞE', 'Łódź', 'Æsop'].map(plainLetters)).toEqual(['grosse', 'grosse', 'lodz', 'aesop']);
+  expect(['Işık', 'İzmir', 'Ёлка', 'أَحْمَد', 'हिन्दी'].map(plainLetters)).toEqual([
+    'isik',
+    'izmir',
+    'елка',
+    'احمد',
+    'हिन्दी',
+  ]);
 });

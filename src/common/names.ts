@@ -10,15 +10,18 @@ export function compareNames(a: string, b: string): number {
 }
 
 /** Letters that aren't a plain one with a mark. */
-const LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd' };
+const LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ı: 'i' };
+
+/** On Latin, Greek, Cyrillic, Hebrew and Arabic letters. In other scripts, marks are vowels. */
+const MARKS = /[\u0300-\u036f\u0591-\u05c7\u064b-\u065f\u0670]/g;
 
 /** In small letters without marks, as people type who look for something: "grosse" for "Größe". */
 export const plainLetters = (text: string): string =>
   text
     .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
+    .replace(MARKS, '')
     .toLowerCase()
-    .replace(/[ßæœøłđ]/g, (letter) => LETTERS[letter]!);
+    .replace(/[ßæœøłđı]/g, (letter) => LETTERS[letter]!);
 
 /** The first names of a list, and how many more it has. */
 export const nameSome = (names: string[], max = 5): string =>

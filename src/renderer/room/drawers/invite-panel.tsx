@@ -115,7 +115,7 @@ function InviteDialog() {
                   placeholder="Max uses (optional)"
                   value={maxUsesText}
                   onChange={(event) => setMaxUsesText(event.target.value)}
-                  onKeyDown={(event) => event.key === 'Enter' && create()}
+                  onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && create()}
                 />
                 <Button variant="primary" busy={isCreating} onClick={create}>
                   {isCreating ? 'Creating…' : 'New link'}

@@ -14,7 +14,9 @@ export const HandoffBanner = ({ fromAgent, preview, onCancel }: HandoffProps) =>
     <AgentLogo agent={fromAgent} size={13} />
     <div className="min-w-0 flex-1 text-sm">
       <p className="truncate font-medium text-ink">Handing off {fromAgent?.label ?? 'agent'}’s reply</p>
-      <p dir="auto" className="truncate text-muted">{preview}</p>
+      <p dir="auto" className="truncate text-muted">
+        {preview}
+      </p>
     </div>
     <Button size="sm" variant="ghost" aria-label="Cancel hand-off" onClick={onCancel}>
       Cancel
