@@ -6,6 +6,8 @@ import { markdownToHtml } from './markdown-to-html';
 
 /** The parser escapes every "<" and quote of the text, so these can only be tags of its own. */
 const TAG = /<img src="([^"]*)" alt="([^"]*)"[^>]*>|<a href="([^"]*)"|<\/a>|<\/?h1>/g;
+/** What has its signs, or its first column, on the side where its words begin. */
+const BLOCK = /<(?:ul|ol|blockquote|table)\b/g;
 const ELSEWHERE = 'rel="noreferrer noopener nofollow"';
 
 /** Leads pictures and links to what a browser can open, and lets the page load nothing from other sites. */
@@ -44,7 +46,8 @@ export const docHtml = perServer(({ db }) => {
   async function render(doc: DocRow): Promise<Html> {
     const { content } = versionOf(db, doc);
     const markup = await markdownToHtml(content);
-    return markup === null ? html`<p class="plain">${content}</p>` : new Html(relink(markup, doc));
+    if (markup === null) return html`<p class="plain">${content}</p>`;
+    return new Html(relink(markup, doc).replace(BLOCK, '$& dir="auto"'));
   }
 
   function evict(): void {
