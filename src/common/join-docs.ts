@@ -122,6 +122,7 @@ function joinTexts(before: string, mine: string, theirs: string) {
     }
   }
 
+  if (others.size === 0) return { text: mine, lost };
   // What both have added at one place stands there one after the other, and a new section after both.
   const changes = [...others, ...own].sort(
     (a, b) => a.from - b.from || a.to - b.to || Number(hasHeading(a.added)) - Number(hasHeading(b.added)),

@@ -30,7 +30,7 @@ export function createDoc(roomId: string | null, input: DocInput, orgId?: string
 }
 
 export const updateDoc = (id: string, body: DocPatch) =>
-  call('PATCH /docs/:id', { params: { id }, body, fallback: 'Failed to save doc' }).then(docOf);
+  call('PATCH /docs/:id', { once: true, params: { id }, body, fallback: 'Failed to save doc' }).then(docOf);
 
 export const deleteDoc = (id: string) => call('DELETE /docs/:id', { params: { id }, fallback: 'Failed to delete doc' });
 

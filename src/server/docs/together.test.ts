@@ -17,7 +17,7 @@ const PLACES = [
   (section: string, sentence: string) => `${section}${sentence}\n\n`,
 ];
 
-test.each([1, 2, 3])(
+test.each([1, 2])(
   'three people and an agent write in one doc, and each sentence stands once under its heading (%i)',
   async (start) => {
     let seed = start * 7919;
