@@ -40,13 +40,21 @@ test('what never ends is cut between its lines, but no table, and no list that c
 });
 
 test('a text that grows by single characters is cut as if it had come at once', () => {
-  const text = `| a | b |\n|---|:-:|\n${'| 1 | 2 |\n'.repeat(40)}-x | y\n- z\n| c |\n|-|\n| d |\n\nIntro\n- a\n\n1\n\n1. b\n\n${'word\n\n'.repeat(40)}- x\n\n  \`\`\`sh\n  ls\n\n  \`\`\`\n\`\`\`\ncode\n\n\`\`\`\n[a]: /x\n\nend`;
+  const text = `| a | b |\n|---|:-:|\n${'| 1 | 2 |\n'.repeat(40)}-x | y\n- z\n| c |\n|-|\n| d |\n\nIntro\n- a\n\n1\n\n1. b\n\n# A\n## B\n\nc\n\n### D\n- e\n\n# F\n\n${'word\n\n'.repeat(40)}- x\n\n  \`\`\`sh\n  ls\n\n  \`\`\`\n\`\`\`\ncode\n\n\`\`\`\n[a]: /x\n\nend`;
   let held: MarkdownBlocks | undefined;
   for (let length = 0; length <= text.length; length++) {
     held = splitBlocks(text.slice(0, length), held);
     expect(held).toEqual(splitBlocks(text.slice(0, length)));
   }
   expect(splitBlocks('another text', held)).toEqual(splitBlocks('another text'));
+});
+
+test('an edit of one section leaves the groups of all others as they are', () => {
+  const text = Array.from({ length: 20 }, (_, n) => `## ${n}\n\nwords\n\n`).join('');
+  const groupsOf = (text: string) =>
+    splitBlocks(text).groups.map(({ blocks }) => blocks.map((b) => 'source' in b && b.source));
+  const [before, after] = [groupsOf(text), groupsOf(text.replace('## 3\n', '## 3\n\nmore\n'))];
+  expect(after.filter((group, at) => `${group}` !== `${before[at]}`)).toHaveLength(1);
 });
 
 test('a block takes along what it names and others define', () => {

@@ -20,8 +20,12 @@ export interface MarkdownBlocks {
   definitions: string;
 }
 
-/** So many blocks are drawn by one component: a long message that grows costs no more than a short one. */
+/**
+ * At most so many blocks are drawn by one component: a long message that grows costs no more than a short one. Each section
+ * begins another, so that an edit of one leaves the rest as it is.
+ */
 const GROUP_SIZE = 16;
+const HEADING = /^#{1,6}\s/;
 
 const FENCE = /(`{3,})([^`\n]*)$|(~{3,})(.*)$/my;
 /**
@@ -169,6 +173,7 @@ export function splitBlocks(
   const cutAnew = new Map(
     grown ? held.groups.slice(groups.length).flatMap(({ blocks }) => blocks.map((block) => [block.start, block])) : [],
   );
+  let count = groups.reduce((sum, { blocks }) => sum + blocks.length, 0);
   let group: Group | undefined;
   while (at < content.length) {
     const line = lineAt(content, at);
@@ -176,13 +181,14 @@ export function splitBlocks(
       at += line.length + 1;
       continue;
     }
-    if (!group || group.blocks.length === GROUP_SIZE) {
-      if (groups.length * GROUP_SIZE >= maxBlocks) break;
+    if (!group || group.blocks.length === GROUP_SIZE || HEADING.test(line)) {
+      if (count >= maxBlocks) break;
       group = { start: at, blocks: [], definitions: '' };
       groups.push(group);
     }
     const { block, end } = blockAt(content, at, cutAnew.get(at));
     group.blocks.push(block);
+    count += 1;
     if (block.kind === 'text') group.definitions += definitionsIn(block.source);
     at = end;
   }

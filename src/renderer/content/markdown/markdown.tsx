@@ -228,8 +228,9 @@ export function Markdown({
       <DefinitionsContext value={byLabel}>
         <DialectContext value={dialect}>
           <div data-markdown="" className={cn('min-w-0 break-words [&>:first-child>:first-child]:mt-0', className)}>
-            {groups.slice(0, counts.length).map(({ start, blocks }, i) => (
-              <BlockGroup key={start} blocks={blocks} count={counts[i]!} />
+            {groups.slice(0, counts.length).map(({ blocks }, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: what moves with an edit before it stays drawn
+              <BlockGroup key={i} blocks={blocks} count={counts[i]!} />
             ))}
             {plainFrom !== null && <Unformatted source={cut.content.slice(plainFrom)} />}
           </div>
