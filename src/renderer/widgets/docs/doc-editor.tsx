@@ -70,7 +70,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
       };
       if (!now) return createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
       const saved = await updateDoc(now.id, { ...text, expectedVersion: now.version });
-      if (saved.version > now.version + 1) showToast('Saved, together with what others have changed meanwhile.');
+      if (saved.version > now.version + 1) showToast('Saved, with what others have changed.');
       return saved;
     },
     recordIn: (answer: Doc) => doc && answer,
