@@ -29,10 +29,13 @@ const DOC: Doc = {
 /** What the server answers next; a text, or what has an `error`, is a refusal. */
 let answers: (object | string | Promise<object>)[];
 let bodies: unknown[];
+let paths: string[];
 
 beforeEach(() => {
   bodies = [];
-  vi.stubGlobal('fetch', async (_: string, { body }: RequestInit) => {
+  paths = [];
+  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit) => {
+    paths.push(path);
     if (body) bodies.push(JSON.parse(body as string));
     const next = await answers.shift();
     const answer = typeof next === 'string' ? { error: next } : next!;
@@ -113,6 +116,28 @@ test('“Discard mine” takes back only what both have changed, and “Undo” 
   expect(field().value).toBe('first\na\ntheirs\nc\nd');
   await press('Undo');
   expect(field().value).toBe('first\na\nmine\nc\nd');
+});
+
+test('a draft that comes back after many saves takes in what others wrote, and asks only for the version it began from', async () => {
+  open({});
+  await edit();
+  await user.type(field(), ' mine');
+  await press('Cancel');
+  cleanup();
+
+  const latest = { ...DOC, version: 9, content: 'new\n\none two' };
+  const later = { createdAt: Date.now() + 3_600_000, content: '' };
+  const versions = [
+    latest,
+    { ...DOC, ...later, version: 8 },
+    { ...DOC, ...later, version: 7 },
+    { ...DOC, createdAt: 1 },
+  ];
+  const all = { doc: latest, versions, version: DOC };
+  open(latest, all, all, all, all);
+  await press('Edit doc');
+  await vi.waitFor(() => expect(field().value).toBe('new\n\none two mine'));
+  expect(paths.filter((path) => path.includes('/versions/'))).toEqual([expect.stringMatching(/versions\/3$/)]);
 });
 
 test('an edit begins with what others have saved since the doc was opened', async () => {
