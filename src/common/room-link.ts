@@ -10,15 +10,6 @@ export function roomLinkPath(href: string | null): string | null {
   return ID.test(ping) ? `/room/${id}?ping=${ping}` : `/room/${id}`;
 }
 
-/** The link with which a browser hands that address to the app. */
-export const openInAppLink = (path: string): string => `nuvra://open?path=${encodeURIComponent(path)}`;
-
-/** The room that such a link names. */
-export function roomInAppLink(link: string | undefined): string | null {
-  const url = link && URL.canParse(link) ? new URL(link) : null;
-  return url?.protocol === 'nuvra:' && url.host === 'open' ? roomLinkPath(url.searchParams.get('path')) : null;
-}
-
 /** Leads to where a message was written. */
 export const messageHref = (roomId: string, messageId: string): string => `/room/${roomId}?message=${messageId}`;
 

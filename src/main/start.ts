@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { pathInAppLink } from '../common/app-link';
 import type { DesktopSettings } from '../common/desktop';
-import { roomInAppLink } from '../common/room-link';
 import type { DesktopShell } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update';
 import { createAuth } from './auth';
@@ -111,9 +111,9 @@ export function start(options: {
   let backgroundExplained = false;
 
   function openLink(link: string): void {
-    const room = roomInAppLink(link);
+    const path = pathInAppLink(link);
     void signIn.handleAuthDeepLink(link);
-    if (room) windows.openPage(room);
+    if (path) windows.openPage(path);
     else windows.focusPrimary();
   }
 
@@ -198,7 +198,7 @@ export function start(options: {
   auth.onAuthChange(localWorker.syncLocalWorker);
   localWorker.syncLocalWorker();
   const link = deepLinkFrom(argv);
-  windows.createAppWindow({ primary: true, initialPath: roomInAppLink(link) ?? undefined });
+  windows.createAppWindow({ primary: true, initialPath: pathInAppLink(link) ?? undefined });
   for (const initialTabs of windows.takeSavedWindows()) windows.createAppWindow({ primary: false, initialTabs });
   void windows.firstPage.then(() => {
     if (quitting) return;

@@ -1,6 +1,6 @@
 import { createContext, useContext, useMemo } from 'react';
+import { linkedPath } from '../../common/app-link';
 import { isAppPath } from '../../common/app-path';
-import { roomLinkPath } from '../../common/room-link';
 import { desktop, platformConfig, WEB_URL } from './platform';
 
 /** Where one tab is and how it moves. Changes only with the tab's own history. */
@@ -53,11 +53,11 @@ export const isExternalHref = (href: string) => /^(https?:|mailto:)/i.test(href)
 export const opensSomething = (href?: string | null): href is string =>
   Boolean(href && (isExternalHref(href) || isAppPath(href)));
 
-/** A link of this server to an invite or a room as the path of its page in the app; any other address as it is. */
+/** A link of this server to an invite or a page of the app as its path there; any other address as it is. */
 export function inAppHref(href: string): string {
   const own = [platformConfig.publicWebOrigin(), WEB_URL].find((address) => href.startsWith(`${address}/`));
   const path = own === undefined ? '' : href.slice(own.length);
-  return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : (roomLinkPath(path) ?? href);
+  return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : (linkedPath(path) ?? href);
 }
 
 /** Outside links go to the system's browser, all others to the given navigation. */

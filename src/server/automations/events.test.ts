@@ -197,7 +197,9 @@ test('a stranger’s title stays data in the prompt, the notice, Slack and the s
   await world.pass(2 * MINUTE_MS);
   await world.pass(HOUR_MS);
   expect(await atSlack()).toMatchObject({ status: 'sent', attempts: 3 });
-  expect(slack.posts).toMatchObject([{ text: expect.stringMatching(/^PR: }} &lt;!channel&gt;[^<]*$/) }]);
+  expect(slack.posts).toMatchObject([
+    { text: expect.stringMatching(/^PR: }} &lt;!channel&gt;[^<]*<http[^<]*\|Open Nuvra>$/) },
+  ]);
   expect(titlesOf(automation)).toHaveLength(1);
 });
 
@@ -301,6 +303,29 @@ test('a rule without texts of its own tells Slack the event in plain words', asy
   await nextLook();
   await world.settle();
   expect(slack.posts).toMatchObject([{ text: expect.stringContaining('\n#1 Fix user_id\n') }]);
+});
+
+test('Slack and a space get the whole result, and Slack’s link leads to the run', async () => {
+  const { roomId } = await world.seat();
+  const actions = [
+    { type: 'notify', recipients: 'owner', channels: ['slack'], title: 'Certificates' },
+    { type: 'space_post', roomId, message: '' },
+  ];
+  const automation = await world.create({ actions });
+  const runId = await world.run(automation);
+  const agent = await world.agentOf(runId);
+  const report = `## All services\n\n${'Nothing to do for this one. '.repeat(20)}\n\n**Renew the last before 18:00**`;
+  agent.end(report);
+  await world.until(runId, 'completed');
+  await world.settle();
+
+  const { text } = await vi.waitUntil(() => slack.posts[0]);
+  const [, said, link] = /^Certificates\n(.*)\n<(.*)\|Open Nuvra>$/s.exec(text)!;
+  expect(said).toMatch(/^\*All services\*\n\nNothing .*\n\n\*Renew the last before 18:00\*$/s);
+  const page = await (await fetch(link!.replaceAll('&amp;', '&'))).text();
+  const path = encodeURIComponent(`/automations/${automation.id}?tab=runs&run=${runId}`);
+  expect(page).toContain(`href="nuvra://open?path=${path}"`);
+  expect((await enter(world.owner, roomId)).messages).toMatchObject([{ content: report }]);
 });
 
 test('filters choose the events, and one question serves all triggers with the same settings', async () => {

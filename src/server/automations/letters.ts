@@ -9,7 +9,7 @@ import { asMarkdownText, fillTemplate } from './event-record';
 import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
 import { wakeClock } from './wake';
 
-/** An action with its texts filled in. An empty body or message stands for the run's summary. */
+/** An action with its texts filled in. An empty body or message stands for the run's result. */
 type Letter = (NotifyAction | SpacePostAction) & { title: string };
 
 const MAX_TITLE = 200;

@@ -619,7 +619,7 @@ test('a request pings Slack once, where the policy says so, and stands when Slac
   const logged = () => warn.mock.calls.find(([what]) => String(what).includes('lease ping'));
   expect((await vi.waitUntil(logged))[1]).toBe('Slack refused the message (status 404).');
 
-  const link = `${server.ctx.webUrl()}/integrations?org=${orgId}&amp;tab=access`;
+  const link = `<${server.ctx.webUrl()}/integrations?org=${orgId}&amp;tab=access|Open Nuvra>`;
   const text = `Lender: Owner wants your Linear\n&lt;!channel&gt; &amp; all\n${link}`;
   expect(slack.posts).toEqual([{ path: '/team', text }]);
 });

@@ -13,7 +13,7 @@ import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { notify, settleNotices } from '../notices/notify';
 import { openRoomIds, roomAccess, roomById } from '../rooms/room';
-import { escapeSlack, postToSlack } from '../slack/post';
+import { escapeSlack, openNuvra, postToSlack } from '../slack/post';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
 import { broadcast, type ConnectionRow, connectionIn } from './connection';
 import { policyOf } from './policy';
@@ -108,7 +108,7 @@ export function requestLease(
   if (policy.leaseSlackNotify) {
     const text = escapeSlack(`${lease.ownerName}: ${title}${reason ? `\n${reason}` : ''}`);
     // The owner has the notice in the app anyway.
-    postToSlack(ctx, `${text}\n${escapeSlack(ctx.webUrl() + href)}`).catch((error) =>
+    postToSlack(ctx, `${text}\n${openNuvra(ctx, href)}`).catch((error) =>
       console.warn('[server] lease ping:', sentenceFor(error)),
     );
   }

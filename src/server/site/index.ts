@@ -1,9 +1,9 @@
 import { hasAccounts } from '../accounts/people';
 import type { Feature, ServerContext } from '../core/app';
 import { type Html, html } from '../core/pages/html';
-import { failureLine, sendPage } from '../core/pages/page';
+import { sendPage } from '../core/pages/page';
+import { registerAppPages } from './app-pages';
 import { registerFonts } from './fonts';
-import { registerRoomPage } from './room-page';
 import { registerInvitePage } from './workspace-invite-page';
 
 const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }[] = [
@@ -37,15 +37,6 @@ const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }
   },
 ];
 
-/** Where browser sign-ins to other services end, with the query parameter that tells how. */
-const RETURNS = [
-  { path: '/integrations', outcome: 'composio' },
-  { path: '/settings', outcome: 'github' },
-];
-
-/** Anybody can write such an address, so it has room for a sentence and no more. */
-const MAX_MESSAGE = 200;
-
 /** What people's browsers find here beside the pages of the other features. */
 export const site: Feature = {
   name: 'site',
@@ -53,17 +44,9 @@ export const site: Feature = {
   register(_api, ctx, pages) {
     registerFonts(pages);
     registerInvitePage(pages, ctx);
-    registerRoomPage(pages);
+    registerAppPages(pages);
     for (const { path, title, text } of PAGES) {
       pages.get(path, (_request, reply) => sendPage(reply, { title, body: html`<h1>${title}</h1>${text(ctx)}` }));
-    }
-    for (const { path, outcome } of RETURNS) {
-      pages.get<{ Querystring: Record<string, string> }>(path, ({ query }, reply) => {
-        const title = !query[outcome] ? 'Open Nuvra' : query[outcome] === 'error' ? 'That didn’t work' : 'Connected';
-        const why = query[outcome] === 'error' ? query.message?.slice(0, MAX_MESSAGE) : null;
-        const body = html`<h1>${title}</h1>${failureLine(why)}<p>You can go back to the app.</p>`;
-        return sendPage(reply, { title, body });
-      });
     }
   },
 };

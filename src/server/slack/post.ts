@@ -9,6 +9,10 @@ const SILENT = 'Slack didn’t answer.';
 export const escapeSlack = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
+/** Leads to a page of the app. */
+export const openNuvra = (ctx: { webUrl(): string }, path: string): string =>
+  `<${escapeSlack(ctx.webUrl() + path)}|Open Nuvra>`;
+
 /** Whether the address names a webhook on Slack's own host. */
 export function isSlackWebhook({ slackHooks }: ServerConfig, address: string): boolean {
   if (!address.startsWith(`${slackHooks}/`) || /\s/.test(address) || !URL.canParse(address)) return false;
