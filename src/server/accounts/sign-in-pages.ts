@@ -41,12 +41,18 @@ export function arrive(ctx: ServerContext, reply: FastifyReply, person: PersonRo
 
 export const nextOf = (value: unknown) => sitePath(value) ?? '/profile';
 
+/** The same for docs that don't exist, so that nobody learns which do. */
+const aboutDoc = (next: string) =>
+  next.startsWith('/docs/') &&
+  html`<p>If you have no account here, whoever sent you this link has to share the doc before you can read it.</p>`;
+
 function sendSignIn(ctx: ServerContext, reply: FastifyReply, next: string, again?: Again) {
   if (!again && !hasAccounts(ctx.db)) return sendSignUpForm(ctx, reply, next);
   return sendPage(reply, {
     title: 'Sign in',
     status: statusOf(again),
     body: html`<h1>Sign in to Nuvra</h1>
+${aboutDoc(next)}
 <form method="post" action="/sign-in">
 ${failureLine(again?.failure)}
 <input type="hidden" name="next" value="${next}">
