@@ -49,7 +49,7 @@ Rooms open **from the cache** and sync afterwards. Entries expire after an hour.
 > A stale room beats an empty one.
 
 \`\`\`ts
-const room = cache.get(id) ?? (await load(id));
+const room = cache.get(id) ?? (await load(id)); // ${'or wait '.repeat(20)}
 \`\`\`
 
 \`\`\`mermaid
@@ -160,6 +160,9 @@ it('a note goes from one agent through a person to another, and on to a reader w
     await tab.getByText('expire after a fortnight').waitFor();
     await tab.locator('article svg').getByText('Server').waitFor();
     await expect.poll(() => tab.evaluate('document.images[0].naturalWidth')).toBeGreaterThan(0);
+    await tab.emulateMedia({ media: 'print' });
+    const hidden = "((code) => code.scrollWidth - code.clientWidth)(document.querySelector('article pre'))";
+    expect(await tab.evaluate(hidden)).toBe(0);
   } finally {
     await browser.close();
   }
