@@ -65,6 +65,13 @@ export function notePullState(db: Database, pull: Omit<PullRequestDetail, 'revie
 export const pullStateOf = (db: Database, url: string) =>
   db.prepare<[string], PullState>('SELECT state FROM pull_requests WHERE url = ?').pluck().get(url);
 
+/** The text that this server wrote for its agents last; null where others wrote it. */
+export const pullBodyOf = (db: Database, url: string) =>
+  db.prepare<[string], string | null>('SELECT body FROM pull_requests WHERE url = ?').pluck().get(url) ?? null;
+
+export const setPullBody = (db: Database, url: string, body: string) =>
+  db.prepare('UPDATE pull_requests SET body = ? WHERE url = ?').run(body, url);
+
 export const setPullState = (db: Database, url: string, state: 'merged' | 'reverted') =>
   db
     .prepare('UPDATE pull_requests SET state = @state, noted_at = @now WHERE url = @url AND state <> @state')

@@ -39,3 +39,8 @@ export const githubMigrations = [
    CREATE INDEX pull_requests_by_url ON pull_requests (url);
    CREATE INDEX pull_requests_of_owner ON pull_requests (owner_id);`,
 ];
+
+export const githubAdditions = [
+  `-- The text that this server wrote for a session’s agents last.
+   ALTER TABLE pull_requests ADD COLUMN body TEXT;`,
+];

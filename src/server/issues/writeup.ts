@@ -1,5 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
+import { forGithub, LINK, replaceLinks } from '../github/markdown-links';
 import type { FinishedRun } from '../jobs/owner';
 import { decoded } from '../uploads/artifact-links';
 import { dropFiles } from '../uploads/file-store';
@@ -7,16 +8,6 @@ import { type IssueRow, issueById, updateIssue } from './issue';
 import { fileUrl, type IssueFileRow, insertFile, writeIssueFile } from './issue-file';
 
 const MAX_FILES = 20;
-
-/** A Markdown link or picture: its "!", its words, and its address with or without angle brackets. */
-const LINK = /(!?)\[([^[\]\n]*)\]\(\s*(?:<([^<>\n]+)>|([^\s()<>]+))(?:\s+"[^"\n]*")?\s*\)/g;
-
-type Link = { whole: string; mark: string; words: string; address: string };
-
-const replaceLinks = (markdown: string, replace: (link: Link) => string) =>
-  markdown.replace(LINK, (whole, mark, words, bracketed, bare) =>
-    replace({ whole, mark, words, address: bracketed ?? bare }),
-  );
 
 /** The file of the folder that an address means; null for the web, a heading or this server. */
 function pathOf(address: string): string | null {
@@ -71,10 +62,7 @@ export function pullRequestText({ saved_md, pr_text, reply_md, linear_key, linea
   const ticket = linear_key && `Linear: ${linear_url ? `[${linear_key}](${linear_url})` : linear_key}`;
   const before = saved_md ?? pr_text ?? '';
   const said = ticket && before.endsWith(ticket) ? before.slice(0, -ticket.length) : before;
-  // GitHub can't show what only this server has.
-  const text = replaceLinks(`${said.trim()}\n\n${reply_md ?? ''}`, ({ whole, mark, words, address }) =>
-    address.startsWith('/api/issues/') ? (mark ? '' : words) : whole,
-  );
+  const text = forGithub(`${said.trim()}\n\n${reply_md ?? ''}`);
   return [text.trim(), ticket].filter(Boolean).join('\n\n');
 }
 

@@ -4,7 +4,7 @@ import { maskSecrets } from '../masking/mask-secrets';
 import { isRunOffRecord } from '../memory/off-record';
 import type { SeatRow } from '../rooms/seat';
 import { messageIn } from '../runs/messages';
-import { latestRunOf } from '../runs/run';
+import { latestRunOf, type RunRow } from '../runs/run';
 import { isHidden } from './briefing';
 import { detailsOf } from './prompt';
 
@@ -14,9 +14,14 @@ const MAX_FOCUS = 120;
 export const focusIn = (text: string): string =>
   maskSecrets(oneLine(text.slice(0, 10 * MAX_FOCUS))).slice(0, MAX_FOCUS);
 
-/** The same for other agents and for GitHub, which learn nothing of what it was asked off the record. */
+/** Whether other agents and GitHub learn nothing of what it was asked, which was off the record. */
+export function isRunHidden(db: Database, run: RunRow): boolean {
+  const asked = messageIn(db, run.room_id, detailsOf(run).messageId ?? '')?.message;
+  return isRunOffRecord(db, run) || (asked !== undefined && isHidden(db, asked));
+}
+
+/** The same for other agents. */
 export function openFocusOf(db: Database, { room_id, id, focus }: SeatRow): string | null {
   const run = latestRunOf(db, room_id, id);
-  const asked = run && messageIn(db, room_id, detailsOf(run).messageId ?? '')?.message;
-  return isRunOffRecord(db, run) || (asked && isHidden(db, asked)) ? null : focus;
+  return run && isRunHidden(db, run) ? null : focus;
 }

@@ -47,6 +47,7 @@ import {
   untilNextServer,
 } from './offer-work';
 import { noteRunsIn } from './own-pulls';
+import { pullText } from './pull-text';
 import { pushWork } from './push-work';
 
 const integrationIn = ({ db }: ServerContext, roomId: string): Integration => integrationOf(roomById(db, roomId)!);
@@ -274,14 +275,15 @@ async function offerMerge(
   const work = await pushWork(ctx, room, integrator, `Merge the work of ${sourceLabel}`);
   const github = workspaceRepository(ctx, room.org_id, integrator.repo_url!);
   if (!(await github.contains(work.branch, sourceSha ?? ''))) return undefined;
-  const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
+  const source = seatOf(ctx.db, room.id, sourceAgentId);
+  // It may have gone on while its work was merged.
+  const mergedAt = runById(ctx.db, runId ?? '')?.started_at;
+  const text = pullText(ctx, source, [room.integration_pr_url, source.pr_url], mergedAt);
   const prUrl = await openPullRequest(ctx, room, integrator, work, text);
   // It would tell of it too.
   await untilNextServer(ctx);
   updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
-  const source = seatOf(ctx.db, room.id, sourceAgentId);
-  // It may have gone on while its work was merged.
-  noteRunsIn(ctx.db, source, prUrl, source.pr_url, runById(ctx.db, runId ?? '')?.started_at);
+  noteRunsIn(ctx.db, source, prUrl, source.pr_url, mergedAt);
   note(ctx, integrator, `The work of ${sourceLabel} is in: ${prUrl}`);
   return prUrl;
 }

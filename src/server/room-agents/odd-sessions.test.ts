@@ -82,7 +82,7 @@ test('a cloud agent’s commits say what it was asked, but no secret and nothing
   await session.said(/pull request/);
   await session.work(bolt, 'echo y > y', 'We let Max go, so add y', { space: { origin: 'space', offRecord: true } });
   const subjects = () => world.github.git(repository, 'log', '-2', '--format=%s', bolt.branch!).trim().split('\n');
-  await vi.waitFor(() => expect(subjects()).toEqual(['Session: Bolt', 'Add x with TOKEN=[redacted]']));
+  await vi.waitFor(() => expect(subjects()).toEqual(['Work of Bolt', 'Add x with TOKEN=[redacted]']));
 });
 
 test('a restart in the middle of its push doesn’t make a cloud agent forget its pull request', async () => {

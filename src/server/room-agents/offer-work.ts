@@ -2,6 +2,7 @@ import { isFailure } from '../../common/failure-codes';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { pullBodyOf, setPullBody } from '../github/opened-pulls';
 import { pullRequestsOf } from '../github/pull-requests';
 import { deliveryAbsence } from '../jobs/absence';
 import { outlast } from '../jobs/outage';
@@ -13,8 +14,8 @@ import { type RoomRow, roomById } from '../rooms/room';
 import { pullOwnerOf, type SeatRow, seatOf, updateSeat } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
 import { latestRunOf } from '../runs/run';
-import { openFocusOf } from './focus';
 import { noteRunsIn } from './own-pulls';
+import { pullText } from './pull-text';
 import { type PushedWork, pushWork } from './push-work';
 
 /** A session may have been deleted while GitHub or a machine took their time. */
@@ -49,17 +50,17 @@ export async function openPullRequest(
   { branch: head, base }: PushedWork,
   text: { title: string; body: string },
 ): Promise<string> {
-  const owner = pullOwnerOf(seat);
-  const prUrl = await pullRequestsOf(ctx, room.org_id, seat.repo_url!).open({ ...text, head, base, owner });
+  const pulls = pullRequestsOf(ctx, room.org_id, seat.repo_url!);
+  const prUrl = await pulls.open({ ...text, head, base, owner: pullOwnerOf(seat) });
   updateSeat(ctx.db, seat.id, { pr_url: prUrl });
   broadcastAgents(ctx, room.id);
+  const { body } = text;
+  const before = pullBodyOf(ctx.db, prUrl);
+  const isNews = before !== body;
+  // What people have written there stays.
+  if (isNews && (await pulls.updateText(prUrl, { body, replaces: before ?? body }))) setPullBody(ctx.db, prUrl, body);
   return prUrl;
 }
-
-const ownWork = (room: RoomRow, seat: SeatRow) => ({
-  title: `${room.name}: ${seat.label}`,
-  body: `Made by ${seat.label} in the Nuvra session “${room.name}”.`,
-});
 
 /** Opens the agent's own pull request, or finds it. Its chat says where a new one is, and any that somebody asks for. */
 async function offerOwnWork(
@@ -71,7 +72,7 @@ async function offerOwnWork(
 ): Promise<string> {
   // Before its push it may have been on another branch, with another pull request.
   const { pr_url: former } = seatOf(ctx.db, room.id, seat.id);
-  const prUrl = await openPullRequest(ctx, room, seat, work, ownWork(room, seat));
+  const prUrl = await openPullRequest(ctx, room, seat, work, pullText(ctx, seat, [former]));
   noteRunsIn(ctx.db, seat, prUrl, former);
   if (isAskedFor || prUrl !== seat.pr_url) {
     note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
@@ -80,7 +81,7 @@ async function offerOwnWork(
 }
 
 export async function offerAlone(ctx: ServerContext, room: RoomRow, seat: SeatRow): Promise<string> {
-  const work = await pushSomeWork(ctx, room, seat, ownWork(room, seat).title);
+  const work = await pushSomeWork(ctx, room, seat, pullText(ctx, seat).title);
   return offerOwnWork(ctx, room, seat, work, true);
 }
 
@@ -141,7 +142,7 @@ export async function openOwedPullRequest(ctx: ServerContext, seat: SeatRow, isL
       // While GitHub was away the agent may have gone on, and ends with a delivery of its own.
       if (!seatOf(db, seat.room_id, seat.id).owes_pr || atWorkIn(ctx, seat).length > 0) return false;
       pushedRun = latestRun();
-      const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
+      const work = await pushWork(ctx, room, seat, pullText(ctx, seat).title);
       // A try that was cut off may have pushed.
       isNews ||= work.isNew;
       if (work.isToOffer && isNews) await offerOwnWork(ctx, room, seatOf(db, seat.room_id, seat.id), work, false);
