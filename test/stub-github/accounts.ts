@@ -10,6 +10,8 @@ export interface Repository {
   license?: string;
   /** Who reaches it; without this, everybody. */
   logins?: string[];
+  /** Who may push, besides its owner. */
+  writers?: string[];
 }
 
 export type Accounts = ReturnType<typeof serveAccounts>;

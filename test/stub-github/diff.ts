@@ -31,11 +31,29 @@ export function changedFiles(git: (...args: string[]) => string, range: string):
 }
 
 /** The numbers of the new file's lines that a patch shows. */
-export function shownLines(patch = ''): number[] {
-  let line = 0;
-  return patch.split('\n').flatMap((text) => {
-    const start = /^@@ \S+ \+(\d+)/.exec(text)?.[1];
-    if (start) line = Number(start);
-    return text[0] === '+' || text[0] === ' ' ? line++ : [];
+export const shownLines = (patch = ''): number[] => numbered(patch).flatMap(({ now }) => now ?? []);
+
+/** Each row of a patch with the numbers that it has in the former and in the new file. */
+function numbered(patch: string): { text: string; former?: number; now?: number }[] {
+  let [former, now] = [0, 0];
+  return patch.split('\n').map((text) => {
+    const start = /^@@ -(\d+)\S* \+(\d+)/.exec(text);
+    if (start) [former, now] = [Number(start[1]), Number(start[2])];
+    return {
+      text,
+      ...(/^[- ]/.test(text) && { former: former++ }),
+      ...(/^[+ ]/.test(text) && { now: now++ }),
+    };
   });
+}
+
+/** The hunk that shows a line, down to that line. */
+export function hunkUntil(patch = '', line: number, side: 'LEFT' | 'RIGHT'): string {
+  const rows = numbered(patch);
+  const end = rows.findIndex((row) => (side === 'LEFT' ? row.former : row.now) === line) + 1;
+  const start = rows.slice(0, end).findLastIndex(({ text }) => text.startsWith('@@'));
+  return rows
+    .slice(Math.max(start, 0), end)
+    .map(({ text }) => text)
+    .join('\n');
 }

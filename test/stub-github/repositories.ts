@@ -120,6 +120,13 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
     };
   });
 
+  route('GET /repos/:owner/:repo/collaborators/:login/permission', (request) => {
+    const { private: isPrivate, writers = [] } = reached(request);
+    const { owner, login } = request.params;
+    const permission = login === owner ? 'admin' : writers.includes(login!) ? 'write' : isPrivate ? 'none' : 'read';
+    return { permission, role_name: permission, user: { login, avatar_url: '', role_name: permission } };
+  });
+
   route('GET /repos/:owner/:repo/git/ref/heads/*branch', (request) => {
     const { fullName, defaultBranch = 'main' } = reached(request);
     const branch = request.params.branch!;

@@ -1,5 +1,5 @@
 import type { Accounts } from './accounts';
-import { shownLines } from './diff';
+import { hunkUntil, shownLines } from './diff';
 import { githubTime, type PullRequest, type Pulls, userOf } from './pulls';
 import { paged, Reply, type Router } from './router';
 
@@ -12,8 +12,18 @@ interface Said {
 }
 
 type Review = Said & { state: string; commitId?: string };
-/** With a path it stands on a line. */
-type Comment = Said & { path?: string; line?: number; isOutdated?: boolean; reviewId?: number };
+/** With a path it stands on a line of the new file, or of the former one with the side "LEFT". */
+type Comment = Said & {
+  path?: string;
+  line?: number;
+  side?: 'LEFT' | 'RIGHT';
+  /** Of several lines, the first. */
+  from?: { line: number; side?: 'LEFT' | 'RIGHT' };
+  isOutdated?: boolean;
+  reviewId?: number;
+  /** The code above it when it was written. */
+  hunk?: string;
+};
 type Stored<T> = T & { id: number; pull: PullRequest; at: string };
 
 const STATES: Record<string, string> = {
@@ -38,6 +48,12 @@ const asComment = (comment: Stored<Comment>) => ({
     path: comment.path,
     line: comment.isOutdated ? undefined : comment.line,
     original_line: comment.line,
+    start_line: comment.isOutdated ? null : (comment.from?.line ?? null),
+    original_start_line: comment.from?.line ?? null,
+    side: comment.side ?? 'RIGHT',
+    start_side: comment.from ? (comment.from.side ?? 'RIGHT') : null,
+    subject_type: 'line',
+    diff_hunk: comment.hunk,
     pull_request_review_id: comment.reviewId ?? null,
   }),
 });
@@ -57,7 +73,10 @@ export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf,
   function addComment(pull: PullRequest, comment: Comment): void {
     // The two kinds are numbered apart.
     const id = comments.filter(({ path }) => !path === !comment.path).length + 1;
-    comments.push({ ...comment, id, pull, at: githubTime() });
+    const { path, line = 0, side = 'RIGHT' } = comment;
+    const file = path && compare(pull).files.find(({ filename }) => filename === path);
+    const hunk = file ? hunkUntil(file.patch, line, side) : '';
+    comments.push({ hunk, ...comment, id, pull, at: githubTime() });
   }
 
   route('GET /repos/:owner/:repo/pulls/:number/reviews', (request) => {

@@ -8,9 +8,13 @@ import type {
   PullRequestFile,
   PullRequestReview,
 } from '../../common/pull-requests';
+import { cut } from '../../common/shorten';
 import type { GithubRepository } from './repository';
 
 const MAX_FILES = 300;
+/** Of the code that a comment stands on, which ends with the commented line. */
+const MAX_CODE_LINES = 12;
+const MAX_CODE_WIDTH = 200;
 const MAX_LOOKS = 3;
 const LOOK_AGAIN_MS = 1000;
 
@@ -104,7 +108,24 @@ const file = z
 
 /** `isInsider`: by one of the repository's own people. On a public one anybody can write. */
 export type GithubReview = PullRequestReview & { isInsider: boolean };
-export type GithubComment = PullRequestComment & { isInsider: boolean; reviewId?: string };
+export type GithubComment = PullRequestComment & { isInsider: boolean; reviewId?: string; code?: CommentedCode };
+
+interface DiffLine {
+  line: number;
+  /** Removed lines have the numbers of the former file. */
+  isFormer: boolean;
+}
+
+/** What somebody marked for their comment. */
+export interface CommentedCode {
+  /** Of several lines, the first. */
+  from?: DiffLine;
+  to?: DiffLine;
+  /** These lines have changed since. */
+  isOutdated: boolean;
+  /** The end of the hunk, as it was then. */
+  hunk: string;
+}
 
 const review = z
   .object({ id: z.number(), user, state: z.string(), body: text, submitted_at: time, author_association: isInsider })
@@ -119,18 +140,43 @@ const review = z
     }),
   );
 
+const endOfHunk = text.transform((hunk) =>
+  hunk
+    .split('\n')
+    .slice(-MAX_CODE_LINES)
+    .map((line) => cut(line, MAX_CODE_WIDTH))
+    .join('\n'),
+);
+const commentedCode = z.object({
+  line: z.number().nullish(),
+  original_line: z.number().nullish(),
+  start_line: z.number().nullish(),
+  original_start_line: z.number().nullish(),
+  side: text,
+  start_side: text,
+  diff_hunk: endOfHunk,
+});
+
+function codeOf(each: z.output<typeof commentedCode>): CommentedCode {
+  const isOutdated = !each.line;
+  const [first, last] = isOutdated ? [each.original_start_line, each.original_line] : [each.start_line, each.line];
+  const at = (line: number | null | undefined, side: string) =>
+    line ? { line, isFormer: side === 'LEFT' } : undefined;
+  return { from: at(first, each.start_side || each.side), to: at(last, each.side), isOutdated, hunk: each.diff_hunk };
+}
+
 /** GitHub numbers the two kinds apart. */
 const comment = (kind: 'line' | 'talk') =>
-  z
-    .object({
+  commentedCode
+    .extend({
       id: z.number(),
       user,
       body: text,
       created_at: time,
       author_association: isInsider,
       path: z.string().optional(),
-      line: z.number().nullish(),
-      original_line: z.number().nullish(),
+      // "file" for one on all of it.
+      subject_type: text,
       pull_request_review_id: z.number().nullish(),
     })
     .transform(
@@ -144,6 +190,7 @@ const comment = (kind: 'line' | 'talk') =>
         line: each.line ?? each.original_line ?? undefined,
         isInsider: each.author_association,
         reviewId: each.pull_request_review_id?.toString(),
+        code: each.path && each.subject_type !== 'file' ? codeOf(each) : undefined,
       }),
     );
 const [lineComments, talkComments] = [z.array(comment('line')), z.array(comment('talk'))];

@@ -25,6 +25,7 @@ const headCommit = z.object({ object: z.object({ sha: z.string() }) }).transform
 const changedFiles = z.object({ files: z.array(z.object({ filename: z.string() })) });
 /** GitHub names no more in one comparison. */
 const MAX_COMPARED = 300;
+const permission = z.object({ permission: z.string() });
 const newCommits = z.object({
   commits: z.array(z.object({ commit: z.object({ message: z.string() }) }).transform(({ commit }) => commit.message)),
 });
@@ -108,6 +109,15 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     },
     headOf,
     hasBranch,
+
+    /**
+     * Whether this account may push here. GitHub doesn't say that to every token: then it isn't known to. That GitHub can't be
+     * asked right now is a failure, and no answer.
+     */
+    async mayWrite(login: string): Promise<boolean> {
+      const response = await get(`/collaborators/${encodeURIComponent(login)}/permission`);
+      return !isDenied(response) && ['admin', 'write'].includes(parse(response, permission).permission);
+    },
 
     /** Whether a branch or commit has another commit with all that came before it. */
     contains: async (base: string, commit: string) => (await compare(base, commit, newCommits))?.commits.length === 0,

@@ -17,9 +17,8 @@ async function look(ctx: ServerContext, issue: IssueRow): Promise<void> {
   const { repository, number } = locate(ctx, issue);
   const discussion = await readDiscussion(repository, await readPullRequest(repository, number));
   const known: string[] = JSON.parse(issue.feedback_in_prompt);
-  const news = saidByTeam(ctx.db, issue.id, discussion).findLast(
-    ({ id, what }) => what !== 'approved' && !known.includes(id),
-  );
+  const said = await saidByTeam(ctx.db, issue.id, repository, discussion);
+  const news = said.findLast(({ id, what }) => what !== 'approved' && !known.includes(id));
   const now = issueById(ctx.db, issue.id);
   // Somebody else may have pressed it in the same moment.
   if (!news || !now || wantsMore(ctx, now)) return;

@@ -100,7 +100,7 @@ export async function readBundle(
     files,
     filesTruncated: files.length < pull.changedFiles,
     reviews: reviews.map(({ isInsider: _, reviewer: __, ...review }) => review),
-    comments: comments.map(({ isInsider: _, reviewId: __, ...comment }) => comment),
+    comments: comments.map(({ isInsider: _, reviewId: __, code: ___, ...comment }) => comment),
     checks: discussion.checks,
     checkRollup: rollUp(discussion.checks),
     // The connection that read this can always post it.

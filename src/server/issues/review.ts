@@ -1,7 +1,8 @@
 import type { PullRequestDetail, ReviewVerdict } from '../../common/pull-requests';
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
-import type { GithubComment, GithubReview } from '../github/read-pull-request';
+import type { CommentedCode, GithubComment, GithubReview } from '../github/read-pull-request';
+import type { GithubRepository } from '../github/repository';
 
 /** A review that was written here. */
 interface ReviewRow {
@@ -77,21 +78,57 @@ export function withOwnReviews(
   return { reviews, comments };
 }
 
+/** On a public repository thousands may comment. Those with a verdict come first. */
+const MAX_ASKED = 50;
+
+/**
+ * Leaves out what strangers wrote. GitHub calls a private member of an organisation a "CONTRIBUTOR" like anybody whose
+ * change was once taken: whom it doesn't call the repository's own counts by whether they may write there.
+ */
+export async function ofTeam<T extends { author: string; isInsider: boolean }>(
+  repository: GithubRepository,
+  said: T[],
+): Promise<T[]> {
+  const others = said.flatMap(({ isInsider, author }) => (isInsider || !author ? [] : author));
+  const asked = [...new Set(others)].slice(0, MAX_ASKED);
+  const answers = await Promise.all(asked.map((login) => repository.mayWrite(login)));
+  const writers = new Set(asked.filter((_, at) => answers[at]));
+  return said.filter(({ isInsider, author }) => isInsider || writers.has(author));
+}
+
+/** The lines as git counts them: removed ones have no number in the new file. */
+function placeOf(path: string, { from, to, isOutdated }: Partial<CommentedCode>): string {
+  const named = ({ line, isFormer }: NonNullable<typeof to>) => `${isFormer ? 'old ' : ''}line ${line}`;
+  const lines = from && to ? `, ${named(from)} to ${named(to)}` : to?.isFormer ? `, ${named(to)}` : to && `:${to.line}`;
+  return `${path}${lines ?? ''}${isOutdated ? ', as it was then' : ''}`;
+}
+
 const REVIEW_WORDS: Record<string, string> = { APPROVED: 'approved', CHANGES_REQUESTED: 'requested changes' };
 
 /** What the team has said on the pull request, here or on GitHub's own site. */
-export function saidByTeam(db: Database, issueId: string, found: Parameters<typeof withOwnReviews>[2]) {
+export async function saidByTeam(
+  db: Database,
+  issueId: string,
+  repository: GithubRepository,
+  found: Parameters<typeof withOwnReviews>[2],
+) {
   const { reviews, comments } = withOwnReviews(db, issueId, found);
-  return [
+  return ofTeam(repository, [
     ...reviews
       .filter(({ state, body }) => state !== 'PENDING' && state !== 'DISMISSED' && (body || state !== 'COMMENTED'))
-      .map((review) => ({ ...review, at: review.submittedAt ?? 0, what: REVIEW_WORDS[review.state] ?? 'reviewed' })),
-    ...comments.map(({ path, line, ...comment }) => ({
+      .map((review) => ({
+        ...review,
+        at: review.submittedAt ?? 0,
+        what: REVIEW_WORDS[review.state] ?? 'reviewed',
+        on: '',
+      })),
+    ...comments.map(({ path, code, ...comment }) => ({
       ...comment,
       at: comment.createdAt,
-      what: path ? `commented on ${path}${line ? `:${line}` : ''}` : 'commented',
+      what: path ? `commented on ${placeOf(path, code ?? {})}` : 'commented',
+      on: code?.hunk ?? '',
     })),
-  ].filter(({ isInsider }) => isInsider);
+  ]);
 }
 
 /** By each reviewer's latest verdict. GitHub lists reviews oldest first. */

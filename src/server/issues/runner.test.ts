@@ -103,7 +103,7 @@ test('a later attempt gets what the team said since, once, and works on the same
   const third = await world.agentOf(issue);
   const told = [
     'Member requested changes:\nNot yet',
-    'Member commented on a.txt:2:\nSpell it out',
+    'Member commented on a.txt:2:\n> @@ -1,3 +1,3 @@\n>  one\n> -two\n> +2\nSpell it out',
     'Mind the logs',
     '“lint” failed. 2 problems',
     'Out of memory',
@@ -147,6 +147,51 @@ test('a later attempt gets what the team said since, once, and works on the same
   }
 });
 
+test('a comment from GitHub names the lines that its author marked, with their code', async () => {
+  const { github } = world;
+  const { issue, pull } = await world.inReview();
+  const from = (body: string, more: object) =>
+    github.addComment(pull, { login: 'colleague', path: 'a.txt', line: 3, body, ...more });
+  from('Both', { from: { line: 2 } });
+  from('Why?', { line: 2, side: 'LEFT' });
+  from('Swapped', { line: 2, from: { line: 2, side: 'LEFT' } });
+  from('Former', { isOutdated: true, hunk: `@@ -1 +1,40 @@\n${'+long\n'.repeat(40)}+${'x'.repeat(5000)}` });
+  await world.act(issue, 'run-now');
+  const { run, end } = await world.agentOf(issue);
+  for (const told of [
+    'a.txt, line 2 to line 3:\n> @@ -1,3 +1,3 @@\n>  one\n> -two\n> +2\n>  three\nBoth',
+    'a.txt, old line 2:\n> @@ -1,3 +1,3 @@\n>  one\n> -two\nWhy?',
+    'a.txt, old line 2 to line 2:\n',
+    'a.txt:3, as it was then:\n> +long\n',
+  ])
+    expect(run.prompt).toContain(`colleague commented on ${told}`);
+  expect(run.prompt.length).toBeLessThan(6000);
+  end();
+});
+
+test('who may write to the repository is heard, whatever GitHub calls them, and a stranger never', async () => {
+  const { github } = world;
+  const { repository, issue, pull } = await world.inReview();
+  github.repositories.find(({ fullName }) => fullName === repository)!.writers = ['hidden'];
+  for (const login of ['hidden', 'stranger']) {
+    github.addReview(pull, { login, association: 'CONTRIBUTOR', state: 'CHANGES_REQUESTED', body: `By ${login}` });
+  }
+  const promptOfNext = async () => {
+    await world.act(issue, 'run-now');
+    const agent = await world.agentOf(issue);
+    agent.end('Nothing to do.');
+    await world.until(issue, 'in_review');
+    return agent.run.prompt;
+  };
+  // A token that may not ask learns neither a yes nor a lasting no.
+  const denied = new Reply(403, { message: 'Must have push access to view collaborator permission.' });
+  const allow = github.route('GET /repos/:owner/:repo/collaborators/:login/permission', () => denied);
+  expect(await promptOfNext().finally(allow)).not.toContain('requested changes');
+  const prompt = await promptOfNext();
+  expect(prompt).toContain('New: hidden requested changes:\nBy hidden');
+  expect(prompt).not.toContain('stranger');
+});
+
 test('a comment is new until an attempt has changed something, and stays in sight after it', async () => {
   const { issue } = await world.inReview();
   const comments = ['Spell it out', 'Which log?'].map((body, at) => ({ path: 'a.txt', line: at + 1, body }));
@@ -159,7 +204,8 @@ test('a comment is new until an attempt has changed something, and stays in sigh
     await world.until(issue, 'in_review');
     return agent.run.prompt;
   };
-  const both = /New: Member commented on a\.txt:1:\nSpell it out\n\nNew: Member commented on a\.txt:2:\nWhich log\?/;
+  const both =
+    /New: Member commented on a\.txt:1:\n(> .*\n)+Spell it out\n\nNew: Member commented on a\.txt:2:\n(> .*\n)+Which log\?/;
   expect(await attempt('The test database did not start.')).toMatch(both);
   expect((await world.read(issue)).events![0]!.message).toContain('The test database did not start.');
   expect((await lastNotice()).body).toContain('The test database did not start.');
@@ -167,7 +213,7 @@ test('a comment is new until an attempt has changed something, and stays in sigh
   expect(second).toMatch(both);
   expect(second).toContain('The test database did not start.');
   const third = await attempt('Done.');
-  expect(third).toMatch(/^Member commented on a\.txt:1:\nSpell it out\n\nMember commented on a\.txt:2:\nWhich log\?/m);
+  expect(third).toMatch(/^Member commented on a\.txt:1:\n(> .*\n)+Spell it out\n\nMember commented on a\.txt:2:/m);
   expect(third).toContain('Which log is still open.');
 });
 
