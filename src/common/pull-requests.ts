@@ -116,6 +116,13 @@ export interface PullRequestBundle {
   checks: PullRequestCheck[];
   checkRollup: CheckRollup;
   reviewer?: PullRequestReviewer;
+  /** Absent unless something came since this person looked last. */
+  since?: {
+    /** The head that they know. */
+    headSha: string;
+    /** Such as "new commits came: “Retry once”". */
+    news: string;
+  };
 }
 
 export const REVIEW_VERDICTS = ['approve', 'request_changes', 'comment'] as const;

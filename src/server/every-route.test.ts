@@ -35,6 +35,7 @@ const FIELDS: Record<string, unknown> = {
   title: 'Classified',
   content: 'Classified',
   repoUrl: 'https://github.com/team/project',
+  headSha: '0123abc',
 };
 
 /** What stands behind these parts of a path: real records of the team, else what `POST` to that part makes. */

@@ -83,11 +83,9 @@ const linearImport = inWorkspace.extend({
 });
 export type LinearImportInput = z.input<typeof linearImport>;
 
+const commit = z.string().regex(/^[0-9a-f]{7,64}$/i, 'A commit has a hexadecimal name.');
 /** The head that was on screen. Older apps don't say it. */
-const headSha = z
-  .string()
-  .regex(/^[0-9a-f]{7,64}$/i, 'A commit has a hexadecimal name.')
-  .optional();
+const headSha = commit.optional();
 
 const reviewInput = z.object({
   headSha,
@@ -142,12 +140,15 @@ export const issueEndpoints = {
     answer: answer<OrchestrationBatch[]>(),
   },
 
-  // With `fresh` GitHub is asked for all of it, also for what it told a moment ago.
+  // With `fresh` GitHub is asked for all of it, also for what it told a moment ago. What came is told since the head `since`,
+  // or since the one that the person looked at last.
   'GET /issues/:id/pull': {
     waits: true,
-    query: z.object({ fresh: z.string().optional() }),
+    query: z.object({ fresh: z.string().optional(), since: commit.optional() }),
     answer: answer<PullRequestBundle>(),
   },
+  // The person has this head before their eyes.
+  'PUT /issues/:id/pull/look': { body: z.object({ headSha: commit }) },
   // "nuvra" when the review went out under the product's name, else the member's login.
   'POST /issues/:id/pull/review': { body: reviewInput, answer: answer<{ postedAs: string }>() },
   'POST /issues/:id/pull/merge': {

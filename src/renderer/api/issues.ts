@@ -8,7 +8,7 @@ import type {
 } from '../../common/api/issues';
 import type { EditedFrom } from '../../common/fingerprint';
 import type { IssuePickupSettings } from '../../common/issues';
-import { client } from './client';
+import { client, quiet } from './client';
 import { workspaceQuery } from './request';
 
 const call = client<typeof issueEndpoints>();
@@ -60,13 +60,16 @@ export const fetchOrchestrationBatches = (query: InWorkspace & { roomId?: string
   call('GET /issues/orchestration', { query, fallback: 'Failed to load orchestration' });
 
 /** `fresh`: also what GitHub told the server a moment ago is asked for again. */
-export const fetchIssuePullRequest = (id: string, { fresh = false } = {}) =>
+export const fetchIssuePullRequest = (id: string, { fresh = false, since }: { fresh?: boolean; since?: string } = {}) =>
   call('GET /issues/:id/pull', {
     waits: true,
     params: { id },
-    query: fresh ? { fresh: '1' } : {},
+    query: { since, ...(fresh && { fresh: '1' }) },
     fallback: 'Failed to load pull request',
   });
+
+export const noteLook = (id: string, headSha: string) =>
+  call('PUT /issues/:id/pull/look', { params: { id }, body: { headSha }, ...quiet('Failed to note what was read') });
 
 export const submitIssuePullRequestReview = (id: string, body: PullRequestReviewInput) =>
   call('POST /issues/:id/pull/review', { once: true, params: { id }, body, fallback: 'Failed to submit review' });

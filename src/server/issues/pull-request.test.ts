@@ -558,7 +558,32 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
 });
 
-// Last, as the machines aren't there after the restart.
+// Last, as the machines aren't there after a restart.
+test('each person is told what came since they looked last, also after a restart', async () => {
+  const { github, owner, member, server } = world;
+  const { repository, issue } = await world.inReview();
+  const look = async (person: TestPerson) => {
+    const { detail, since } = await bundleOf(issue, person);
+    await person.call('PUT', `/issues/${issue.id}/pull/look`, { headSha: detail.headSha });
+    return since?.news;
+  };
+  expect(await look(owner)).toBeUndefined();
+  const first = (await bundleOf(issue)).detail.headSha!;
+  const commit = (name: string) => github.commitFiles(repository, issue.branch!, { [name]: 'new\n' }, `Add ${name}`);
+  commit('b.txt');
+  expect(await look(member)).toBeUndefined();
+  commit('c.txt');
+  await server.restart();
+  expect(await look(owner)).toBe('new commits came: “Add b.txt”, “Add c.txt”');
+  expect(await look(member)).toBe('new commits came: “Add c.txt”');
+  expect(await look(owner)).toBeUndefined();
+  // A page that was opened before goes on from where it began.
+  const { body } = await owner.call('GET', `/issues/${issue.id}/pull?since=${first}`);
+  expect(body.since).toEqual({ headSha: first, news: expect.stringContaining('b.txt') });
+  github.git(repository, 'branch', '-f', issue.branch!, first);
+  expect(await look(owner)).toBe('its commits were changed');
+});
+
 test('GitHub is asked once for a repository’s former names, also over a restart', async () => {
   const { github, owner, orgId, server } = world;
   const [known, fresh] = [world.repository(), world.repository()].map((name) => `https://github.com/${name}`);

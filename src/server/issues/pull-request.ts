@@ -19,7 +19,7 @@ import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { dropIssue, finishIssue, reopenIssue } from './actions';
 import { type IssueRow, issueFor } from './issue';
-import { reviewDecision, withOwnReviews } from './review';
+import { lastLook, reviewDecision, withOwnReviews } from './review';
 
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
@@ -80,7 +80,7 @@ export async function readBundle(
   ctx: ServerContext,
   person: Person,
   issue: IssueRow,
-  { fresh = false } = {},
+  { fresh = false, since = lastLook(ctx.db, issue.id, person) }: { fresh?: boolean; since?: string } = {},
 ): Promise<PullRequestBundle> {
   if (fresh) readCache(ctx).expire();
   const { repository, number } = locate(ctx, issue);
@@ -92,6 +92,7 @@ export async function readBundle(
       discussion: await readDiscussion(repository, found.pull),
     })),
   ]);
+  const isNews = since && !isHead(pull, since);
   const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
   const { awaitsReview, ...detail } = pull;
   const login = own.login;
@@ -105,6 +106,7 @@ export async function readBundle(
     checkRollup: rollUp(discussion.checks),
     // The connection that read this can always post it.
     reviewer: { login, reviewsAs: reviewsInOwnName(own, pull) ? own.login : PRODUCT, canReview: true },
+    ...(isNews && { since: { headSha: since, news: await newsSince(repository, pull, since) } }),
   };
 }
 
@@ -112,7 +114,16 @@ export function requireOpen({ state }: PullRequestHead): void {
   if (state === 'merged' || state === 'closed') throw conflict(`This pull request is ${state} already.`);
 }
 
+const isHead = ({ headSha }: PullRequestHead, shown: string) => headSha.startsWith(shown.toLowerCase());
+
 const MAX_NAMED = 3;
+
+async function newsSince(repository: GithubRepository, pull: PullRequestHead, shown: string): Promise<string> {
+  const messages = await repository.messagesBetween(shown, pull.headSha).catch(() => []);
+  const named = messages.slice(-MAX_NAMED).map((message) => `“${shorten(message.split('\n')[0]!, 80)}”`);
+  const more = messages.length > named.length ? ` and ${messages.length - named.length} more` : '';
+  return named.length > 0 ? `new commits came: ${named.join(', ')}${more}` : 'its commits were changed';
+}
 
 /** Refuses what was decided by another state of the pull request than `pull` is in, and says what came since. */
 export async function requireHead(
@@ -121,14 +132,11 @@ export async function requireHead(
   pull: PullRequestHead,
   shown = pull.headSha,
 ): Promise<void> {
-  if (pull.headSha.startsWith(shown.toLowerCase())) return;
+  if (isHead(pull, shown)) return;
   readCache(ctx).expire();
-  const messages = await repository.messagesBetween(shown, pull.headSha).catch(() => []);
-  const named = messages.slice(-MAX_NAMED).map((message) => `“${shorten(message.split('\n')[0]!, 80)}”`);
-  const more = messages.length > named.length ? ` and ${messages.length - named.length} more` : '';
-  const what = named.length > 0 ? `new commits came: ${named.join(', ')}${more}` : 'its commits were changed';
+  const news = await newsSince(repository, pull, shown);
   throw conflict(
-    `Nothing was sent. Since you loaded this pull request, ${what}. Look at them first.`,
+    `Nothing was sent. Since you loaded this pull request, ${news}. Look at them first.`,
     'pull_request_moved',
   );
 }

@@ -35,6 +35,16 @@ export function insertReview(
   ).run(String(review.id), person.id, person.name, review.verdict, +review.isProxied, issueId);
 }
 
+export const saveLook = (db: Database, issueId: string, person: Person, headSha: string) =>
+  db.prepare('INSERT OR REPLACE INTO issue_looks VALUES (?, ?, ?)').run(issueId, person.id, headSha);
+
+/** The head that somebody has looked at last, on whichever computer. */
+export const lastLook = (db: Database, issueId: string, person: Person) =>
+  db
+    .prepare<string[], string>('SELECT head_sha FROM issue_looks WHERE issue_id = ? AND person_id = ?')
+    .pluck()
+    .get(issueId, person.id);
+
 /** Whether a review on GitHub is one that was written here. */
 export const isReviewOf = (db: Database, issueId: string, reviewId: string): boolean =>
   db.prepare('SELECT 1 FROM issue_reviews WHERE issue_id = ? AND review_id = ?').get(issueId, reviewId) !== undefined;

@@ -18,6 +18,7 @@ import { issueList } from './issue-list';
 import { noticeOutsideReview } from './outside-review';
 import { postReview } from './post-review';
 import { mergeIssue, readBundle } from './pull-request';
+import { saveLook } from './review';
 import { pickupSettings, savePickupSettings } from './settings';
 
 export function issueRoutes(api: App, ctx: ServerContext): void {
@@ -83,7 +84,12 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
     'GET /issues/orchestration': ({ person, query }) => batchesFor(db, person, query),
 
     'GET /issues/:id/pull': ({ person, params, query }) =>
-      readBundle(ctx, person, issueFor(db, person, params.id), { fresh: query.fresh !== undefined }),
+      readBundle(ctx, person, issueFor(db, person, params.id), {
+        fresh: query.fresh !== undefined,
+        since: query.since,
+      }),
+    'PUT /issues/:id/pull/look': ({ person, params, body }) =>
+      void saveLook(db, issueFor(db, person, params.id).id, person, body.headSha),
     'POST /issues/:id/pull/review': async ({ person, params, body }) => ({
       postedAs: await postReview(ctx, person, issueFor(db, person, params.id), body),
     }),

@@ -170,4 +170,11 @@ export const issueAdditions = [
    CREATE TRIGGER name_authors_of_issue AFTER INSERT ON issues WHEN new.text_by IS NULL BEGIN
      UPDATE issues SET text_by = iif(linear_id IS NULL, org_id, '') WHERE id = new.id;
    END;`,
+  `-- The head of its pull request that each person has looked at last.
+   CREATE TABLE issue_looks (
+     issue_id TEXT NOT NULL REFERENCES issues (id) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     head_sha TEXT NOT NULL,
+     PRIMARY KEY (issue_id, person_id)
+   ) STRICT, WITHOUT ROWID;`,
 ];

@@ -35,7 +35,7 @@ export function IssuePrScreen() {
               Back to issue
             </ButtonLink>
           </IssueHeader>
-          <PullRequestPanel issueId={id} prUrl={issue.prUrl || null} status={issue.status} onMerged={reload} />
+          <PullRequestPanel key={id} issueId={id} prUrl={issue.prUrl || null} status={issue.status} onMerged={reload} />
         </>
       ) : (
         <>

@@ -5,7 +5,7 @@ import { type EditedFrom, hasChangedSince } from '../../../common/fingerprint';
 import type { Issue } from '../../../common/issues';
 import type { PullRequestFile } from '../../../common/pull-requests';
 import { installDesktop } from '../../testing/desktop';
-import { answers, serve, serveLater } from '../../testing/played-server';
+import { answers, requests, serve, serveLater } from '../../testing/played-server';
 
 installDesktop();
 vi.mock('../../api/request', async (original) => ({
@@ -467,20 +467,29 @@ describe('the pull request', () => {
     ]);
   });
 
-  test('a push that arrives while somebody reads takes no file off the screen, and is said where they decide', async () => {
-    const news = () => screen.queryByText('New commits came. Look at them before you decide.');
-    serveBundle({ files: [file('b.ts')] }, { headSha: 'aaaaaaa' });
+  test('what came since the last look is said until the person decides, and takes neither a file nor a press', async () => {
+    const look = serve('PUT /issues/i1/pull/look', null);
+    const review = serve('POST /issues/i1/pull/review', { postedAs: 'nuvra' });
+    const news = () => screen.queryByText(/^Since you last looked, /)?.textContent;
+    const since = (news: string) => ({ since: { headSha: 'aaaaaaa', news: `new commits came: ${news}` } });
+    const lastLoad = () => requests.findLast(([route]) => route.startsWith('GET /issues/i1/pull'))![0];
+    serveBundle({ files: [file('b.ts')], ...since('“Log less”') }, { headSha: 'bbbbbbb' });
     await open(IssuePrScreen, '/issues/i1/pr');
-    await settle(30_000);
-    expect(news()).toBeNull();
-    serveBundle({ files: [file('a.ts'), file('b.ts')] }, { headSha: 'bbbbbbb' });
+    expect([news(), lastLoad()]).toEqual([expect.stringContaining('“Log less”'), 'GET /issues/i1/pull']);
+
+    serveBundle({ files: [file('a.ts'), file('b.ts')], ...since('“Log less”, “Retry”') }, { headSha: 'ccccccc' });
     await settle(30_000);
     screen.getByRole('heading', { name: 'b.ts' });
-    expect(news()).not.toBeNull();
-    serve('POST /issues/i1/pull/review', { postedAs: 'nuvra' });
+    expect([news(), lastLoad()]).toEqual([expect.stringContaining('“Retry”'), 'GET /issues/i1/pull?since=aaaaaaa']);
+    expect(look.mock.calls).toEqual([[{ headSha: 'bbbbbbb' }], [{ headSha: 'ccccccc' }]]);
+
     type('Review comment', 'Fine.');
-    await press('Comment');
-    expect(news()).toBeNull();
+    await press('Approve');
+    expect(review).not.toHaveBeenCalled();
+    await settle(1000);
+    await press('Approve');
+    expect(review.mock.calls).toMatchObject([[{ headSha: 'ccccccc' }]]);
+    expect(lastLoad()).toBe('GET /issues/i1/pull?since=ccccccc');
   });
 
   test('after a push a review is kept and explained, and its comments follow their lines', async () => {
@@ -500,6 +509,7 @@ describe('the pull request', () => {
     expect(alert()).toBe('New commits came.');
     expect([typed('Comment on a.ts:9'), typed('Comment on a.ts:7')]).toEqual(['Why?', 'This goes']);
     screen.getByText('This line has changed, so this won’t be sent.');
+    await settle(1000);
     await press('Comment');
     expect(send.mock.calls).toMatchObject([
       [{ headSha: 'aaaaaaa', comments: [{ line: 8 }, { line: 7 }] }],

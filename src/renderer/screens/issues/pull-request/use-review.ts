@@ -18,14 +18,17 @@ export type Review = ReturnType<typeof useReview> & {
 };
 
 /** The review that is being written, and the two requests that end it. Each lasts until `reload` has shown its effect. */
-export function useReview(issueId: string, reload: () => Promise<void>, onMerged: () => void) {
+export function useReview(
+  issueId: string,
+  reload: () => Promise<void>,
+  { onDecided, onMerged }: { onDecided: (headSha?: string) => void; onMerged: () => void },
+) {
   const draft = useReviewDraft(issueId);
   const field = useRef<HTMLTextAreaElement>(null);
   const [notice, setNotice] = useState('');
   const submitting = useAction(issueId, 'Failed to submit review');
   const merging = useAction(issueId, 'Failed to merge pull request');
   const [presses, setPresses] = useState(0);
-  const [decidedOn, setDecidedOn] = useState<string>();
   const begin = () => {
     setPresses(presses + 1);
     setNotice('');
@@ -57,7 +60,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     }
     void submitting.run(async () => {
       const { postedAs } = await send(submitIssuePullRequestReview(issueId, { verdict, body, comments, headSha }));
-      setDecidedOn(headSha);
+      onDecided(headSha);
       draft.change((draft) => withoutSent(draft, sent));
       setNotice(
         postedAs === 'nuvra'
@@ -73,7 +76,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     begin();
     void merging.run(async () => {
       const { merged, message } = await send(mergeIssuePullRequest(issueId, input));
-      setDecidedOn(headSha);
+      onDecided(headSha);
       const refusal = message || 'GitHub did not merge the pull request.';
       setNotice(merged ? `Merged with ${method}. The issue is now done.` : refusal);
       if (merged) onMerged();
@@ -87,8 +90,6 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     notice,
     /** Tells a repeated sentence from the one before. */
     presses,
-    /** The commit that was on screen when the last review or merge was sent. */
-    decidedOn,
     error: submitting.error || merging.error,
     submitReview,
     isSubmitting: submitting.pending,
