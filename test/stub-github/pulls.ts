@@ -16,6 +16,9 @@ export interface PullRequest {
   body: string;
   draft?: boolean;
   requestedReviewers?: string[];
+  /** When somebody last said something or pushed, and the head then. */
+  updatedAt?: string;
+  headSeen?: string;
   /** With the commits that base and head had before. */
   merge?: { by: string; at: string; baseSha: string; headSha: string };
 }
@@ -69,6 +72,7 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
   function asAnswered(pull: PullRequest) {
     const { repository, number, state, title, body, merge } = pull;
     const { headSha, files, hasConflicts } = compare(pull);
+    if (pull.headSeen !== headSha) Object.assign(pull, { updatedAt: githubTime(), headSeen: headSha });
     return {
       number,
       state,
@@ -82,7 +86,7 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
       requested_reviewers: (pull.requestedReviewers ?? []).map(userOf),
       requested_teams: [],
       created_at: openedAt,
-      updated_at: merge?.at ?? openedAt,
+      updated_at: merge?.at ?? pull.updatedAt,
       merged_at: merge?.at ?? null,
       merged: merge !== undefined,
       mergeable: state === 'open' ? !hasConflicts : null,
@@ -156,5 +160,5 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
     return { sha: headOf(pull.repository, pull.base), merged: true, message: 'Pull Request successfully merged' };
   });
 
-  return { pulls, pullOf, compare, mergePull };
+  return { pulls, pullOf, asAnswered, compare, mergePull };
 }

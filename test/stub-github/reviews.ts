@@ -59,7 +59,7 @@ const asComment = (comment: Stored<Comment>) => ({
 });
 
 /** What people and checks say about pull requests. The checks are those of every commit. */
-export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf, compare }: Pulls) {
+export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf, asAnswered, compare }: Pulls) {
   const reviews: Stored<Review>[] = [];
   const comments: Stored<Comment>[] = [];
   const checkRuns: { name: string; status: string; conclusion: string | null; title?: string }[] = [];
@@ -67,6 +67,8 @@ export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf,
 
   function addReview(pull: PullRequest, review: Review): Stored<Review> {
     reviews.push({ ...review, id: reviews.length + 1, pull, at: githubTime() });
+    pull.updatedAt = githubTime();
+    pull.requestedReviewers = pull.requestedReviewers?.filter((login) => login !== review.login);
     return reviews.at(-1)!;
   }
 
@@ -77,6 +79,7 @@ export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf,
     const file = path && compare(pull).files.find(({ filename }) => filename === path);
     const hunk = file ? hunkUntil(file.patch, line, side) : '';
     comments.push({ hunk, ...comment, id, pull, at: githubTime() });
+    pull.updatedAt = githubTime();
   }
 
   route('GET /repos/:owner/:repo/pulls/:number/reviews', (request) => {
@@ -110,6 +113,16 @@ export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf,
     const review = addReview(pull, { ...from, body, state: STATES[event]!, commitId: request.body.commit_id });
     for (const { path, line, body } of onLines) addComment(pull, { ...from, path, line, body, reviewId: review.id });
     return asReview(review);
+  });
+
+  route('POST /repos/:owner/:repo/pulls/:number/requested_reviewers', (request) => {
+    const pull = pullOf(request);
+    const wanted: string[] = request.body.reviewers;
+    if (wanted.includes(pull.author)) {
+      return new Reply(422, { message: 'Review cannot be requested from pull request author.' });
+    }
+    pull.requestedReviewers = [...new Set([...(pull.requestedReviewers ?? []), ...wanted])];
+    return new Reply(201, asAnswered(pull));
   });
 
   route('GET /repos/:owner/:repo/commits/:sha/check-runs', (request) => {

@@ -25,6 +25,7 @@ import { asOrders, noteVoices } from '../runs/voices';
 import { removeRoomFiles } from '../uploads/file-store';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
+import { changeRequestsOf, endChangeRequests } from './change-requests';
 import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue, wasReviewedSinceStart } from './issue';
 import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './issue-lessons';
 import { pickupSettings } from './settings';
@@ -141,6 +142,7 @@ function close(
       if (pull_end || !issue.pr_url) learnFromFinish(ctx, issue, message);
     }
     if (now === 'cancelled') forgetAttempts(ctx, issue);
+    if (now === status) endChangeRequests(ctx, changeRequestsOf(ctx.db, issue.id));
     if (issue.job_id) cancelJob(ctx, issue.job_id);
     settleNotices(ctx, issue.id);
   });
@@ -231,6 +233,7 @@ export function deleteIssue(ctx: ServerContext, person: Person, issue: IssueRow)
   }
   requireStatus(issue, canDeleteIssue, 'it can’t be deleted. Cancel it first');
   transaction(ctx, () => {
+    endChangeRequests(ctx, changeRequestsOf(ctx.db, issue.id));
     deleteIssueRow(ctx.db, issue.id);
     deleteJobsOf(ctx, issue.id);
     deleteMemoriesOf(ctx, issue.org_id, `issue:${issue.id}`);

@@ -8,6 +8,7 @@ import { readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
 import { followClosing, renamePullOfRuns } from '../room-agents/own-pulls';
 import { pollReverts } from './follow-reverts';
+import { askToLookAgain, followReviews } from './follow-reviews';
 import { issueById, issuesWithPull } from './issue';
 import { loadPullRequest } from './pull-request';
 
@@ -16,7 +17,7 @@ const LOOK_MS = 2 * 60_000;
 const CLOSED_MS = 60 * 60_000;
 /** For how long a closed pull request is expected to be opened again. */
 const REOPENED_WITHIN_MS = 14 * 24 * 60 * 60_000;
-const openPulls = z.array(z.object({ number: z.number() }));
+const openPulls = z.array(z.object({ number: z.number(), updated_at: z.string() }));
 
 /** When each that isn't open was last looked at. */
 const lookedAt = perServer(() => new Map<string, number>());
@@ -48,12 +49,31 @@ async function pollPull(
   notePullState(ctx.db, pull);
 }
 
+/** When each changed last that is open, by GitHub's clock, and how often it was looked at since. */
+const changedAt = perServer(() => new Map<string, { at: string; looks: number }>());
+
+/** Looks at what people say on an open one, twice after each change: GitHub tells its time in whole seconds. */
+async function pollReviews(ctx: ServerContext, { url }: OpenedPull, at: string): Promise<void> {
+  const known = changedAt(ctx).get(url);
+  const looks = known?.at === at ? known.looks : 0;
+  for (const { id } of issuesWithPull(ctx.db, url)) {
+    if (looks < 2) await followReviews(ctx, id);
+    await askToLookAgain(ctx, id);
+  }
+  changedAt(ctx).set(url, { at, looks: looks + 1 });
+}
+
 /** Looks for pull requests that were merged, closed or opened again on GitHub's own site, with one request for each repository. */
 export async function pollPullRequests(ctx: ServerContext): Promise<void> {
   const since = Date.now() - REOPENED_WITHIN_MS;
   await pollRepositories(ctx, openedPulls(ctx.db, ['open', 'closed'], since), async (_, repository, ofOne) => {
-    const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
-    for (const pull of ofOne) await passFailures(pollPull(ctx, repository, pull, open.has(pullNumber(pull.url))));
+    const listed = await repository.list('/pulls', openPulls);
+    const open = new Map(listed.map(({ number, updated_at }) => [number, updated_at]));
+    for (const pull of ofOne) {
+      const updatedAt = open.get(pullNumber(pull.url));
+      await passFailures(pollPull(ctx, repository, pull, updatedAt !== undefined));
+      if (updatedAt) await passFailures(pollReviews(ctx, pull, updatedAt));
+    }
   });
 }
 

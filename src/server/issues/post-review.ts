@@ -6,9 +6,11 @@ import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { githubAppToken } from '../github/app-token';
 import type { GithubResponse } from '../github/client';
+import { passFailures } from '../github/poll-repositories';
 import { readFiles, readReviews } from '../github/read-pull-request';
 import { isDenied } from '../github/refusals';
 import { type GithubRepository, githubRepository } from '../github/repository';
+import { followReviews } from './follow-reviews';
 import { addIssueEvent, type IssueRow, issueById } from './issue';
 import { PRODUCT, pullRequestFor, requireHead, requireOpen, reviewsInOwnName } from './pull-request';
 import { insertReview, isReviewOf, signatureOf, VERDICTS } from './review';
@@ -90,6 +92,8 @@ export async function postReview(
     if (verdict === 'approve') addIssueEvent(ctx.db, issue.id, 'approved', `By ${person.name}`);
     else addIssueEvent(ctx.db, issue.id, 'reviewed', `${VERDICTS[verdict].by} ${person.name}`);
   });
+  // Else the next look at GitHub tells them.
+  await passFailures(followReviews(ctx, issue.id));
   return isOwn ? own.login! : PRODUCT;
 }
 

@@ -141,10 +141,14 @@ export async function saidByTeam(
   ]);
 }
 
-/** By each reviewer's latest verdict. GitHub lists reviews oldest first. */
-export function reviewDecision(reviews: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
+/** One for each reviewer. GitHub lists reviews oldest first. */
+export function latestVerdicts(reviews: KnownReview[]): KnownReview[] {
   const verdicts = reviews.filter(({ state }) => state !== 'COMMENTED' && state !== 'PENDING');
-  const latest = [...new Map(verdicts.map(({ reviewer, state }) => [reviewer, state])).values()];
+  return [...new Map(verdicts.map((review) => [review.reviewer, review])).values()];
+}
+
+export function reviewDecision(reviews: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
+  const latest = latestVerdicts(reviews).map(({ state }) => state);
   if (latest.includes('CHANGES_REQUESTED')) return 'changes_requested';
   if (latest.includes('APPROVED')) return 'approved';
   return awaitsReview ? 'pending' : 'none';

@@ -177,4 +177,15 @@ export const issueAdditions = [
      head_sha TEXT NOT NULL,
      PRIMARY KEY (issue_id, person_id)
    ) STRICT, WITHOUT ROWID;`,
+  `-- The reviews by which a pull request needs changes, each until its reviewer has decided anew.
+   CREATE TABLE issue_change_requests (
+     issue_id TEXT NOT NULL REFERENCES issues (id) ON DELETE CASCADE,
+     review_id TEXT NOT NULL,
+     -- Null for somebody who is only on GitHub.
+     person_id TEXT,
+     login TEXT NOT NULL,
+     -- 'wanted', 'made' by the agent, or 'told' to the reviewer.
+     state TEXT NOT NULL DEFAULT 'wanted',
+     PRIMARY KEY (issue_id, review_id)
+   ) STRICT, WITHOUT ROWID;`,
 ];

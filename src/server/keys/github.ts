@@ -40,6 +40,16 @@ export const noteRefusedToken = (ctx: ServerContext, orgId: string, token: strin
 /** Whose token that is. */
 export const githubLogin = (ctx: ServerContext, orgId: string): string | undefined => connectionOf(ctx, orgId)?.login;
 
+/** The member of a workspace whose own GitHub account that is, which is the connection of their personal workspace. */
+export const memberWithLogin = (db: ServerContext['db'], orgId: string, login: string): string | null =>
+  db
+    .prepare<string[], string>(
+      `SELECT m.person_id FROM github_connections c JOIN orgs o ON o.id = c.org_id
+       JOIN members m ON m.person_id = o.personal_of AND m.org_id = ? WHERE c.login = ? COLLATE NOCASE`,
+    )
+    .pluck()
+    .get(orgId, login) ?? null;
+
 export function githubStatus(ctx: ServerContext, workspace: Workspace): GithubStatus {
   const connection = connectionOf(ctx, workspace.id);
   const appAvailable = ctx.config.githubApp !== null;

@@ -3,7 +3,8 @@ import { useParams } from '../../api/tab-nav';
 import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
-import { issueHref } from '../../navigation/issue-href';
+import { issueHref, pullRequestHref } from '../../navigation/issue-href';
+import { useNoticesSeen } from '../../state/notifications';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueFrame } from './frame/issue-frame';
 import { IssueHeader } from './frame/issue-header';
@@ -19,6 +20,7 @@ export function IssuePrScreen() {
   const { id = '' } = useParams();
   const { data: issue, loading, error, reload } = useIssue(id, () => POLL_MS);
   const { isUnsent: hasUnsentText } = useReviewDraft(id);
+  useNoticesSeen(pullRequestHref(id));
   if (loading) return <PageLoading>Loading pull request…</PageLoading>;
   return (
     <IssueFrame
