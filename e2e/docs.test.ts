@@ -44,7 +44,7 @@ Rooms open **from the cache** and sync afterwards. Entries expire after an hour.
 | Step | Time |
 | --- | --- |
 | Read the cache | 12 ms |
-| First paint | 40 ms |
+| First paint | 40 ms, ${'or later, '.repeat(40)} |
 
 > A stale room beats an empty one.
 
@@ -160,7 +160,13 @@ it('a note goes from one agent through a person to another, and on to a reader w
     await tab.getByText('expire after a fortnight').waitFor();
     await tab.locator('article svg').getByText('Server').waitFor();
     await expect.poll(() => tab.evaluate('document.images[0].naturalWidth')).toBeGreaterThan(0);
+    await tab.setViewportSize({ width: 700, height: 1000 });
     await tab.emulateMedia({ media: 'print' });
+    const lines = `((range) => {
+      range.selectNodeContents(document.querySelector('th'));
+      return range.getClientRects().length;
+    })(document.createRange())`;
+    expect(await tab.evaluate(lines)).toBe(1);
     const hidden = "((code) => code.scrollWidth - code.clientWidth)(document.querySelector('article pre'))";
     expect(await tab.evaluate(hidden)).toBe(0);
   } finally {
