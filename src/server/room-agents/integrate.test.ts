@@ -127,12 +127,15 @@ test('a pull request says what was asked and reported, and follows the next push
   expect(world.github.git(repository, 'log', '-1', '--format=%s', only.branch).trim()).toBe(pull.title);
 
   await ask('Log each try', 'Each is logged.');
+  // Its commands may have changed files too.
+  await ask('Run the formatter', 'All is formatted.', false);
   await integrate(only);
-  expect(pull).toMatchObject({ title: 'أعد محاولة الدفعات الفاشلة', body: `${first}\n\nEach is logged.` });
+  const second = `All is formatted.\n\n---\n\nEach is logged.\n\n---\n\n${first}`;
+  expect(pull).toMatchObject({ title: 'أعد محاولة الدفعات الفاشلة', body: second });
   pull.body += '\n\nFixes #7';
   await ask('Name the bank', 'The bank is named.');
   await integrate(only);
-  expect(pull.body).toBe(`${first}\n\nEach is logged.\n\nFixes #7`);
+  expect(pull.body).toBe(`${second}\n\nFixes #7`);
 });
 
 test('what a run changed is gone once its pull request is closed on GitHub, unless it came in by another way', async () => {

@@ -19,26 +19,28 @@ const runsFor = (db: Database, { id, room_id }: SeatRow, prUrls: (string | null)
   db
     .prepare<[object], RunRow & { has_edits: number }>(
       `SELECT r.*, EXISTS (SELECT 1 FROM edits WHERE run_id = r.id) AS has_edits FROM runs r
-       WHERE room_id = @room_id AND state = 'done' AND is_undone = 0
+       WHERE room_id = @room_id AND is_undone = 0
          AND (pull_url IN (SELECT value FROM json_each(@prUrls)) OR (agent_id = @id AND pull_url = '' AND ended_at <= @at))
        ORDER BY r.rowid`,
     )
     .all({ id, room_id, at, prUrls: JSON.stringify(prUrls) });
 
 /**
- * Says what the work is: the title what was asked first, the text what came of each ask. Nobody on GitHub learns what was
- * off the record, or in which session it was.
+ * Says what the work is: the title what was asked first, the text what was reported, the latest first. Nobody on GitHub
+ * learns what was off the record, or in which session it was.
  */
 export function pullText(ctx: ServerContext, seat: SeatRow, prUrls: (string | null)[] = [], at = Date.now()) {
   const { db } = ctx;
   const open = runsFor(db, seat, prUrls, at).filter((run) => !isRunHidden(db, run));
-  const changing = open.filter(({ has_edits }) => has_edits);
-  // An agent may also change files by commands alone.
-  const runs = changing.length > 0 ? changing : open;
   const write = (run: RunRow, text = '') =>
     forGithub(maskSecrets(withoutSecrets(ctx, { ...run, person_id: run.person_id ?? '' }, text))).trim();
-  const first = runs.find((run) => wantedOf(db, run));
-  const reports = runs.slice(-MAX_REPORTS).map((run) => write(run, lastReply(db, run.id)?.content));
+  // An agent may also change files by commands alone.
+  const changing = open.some(({ has_edits }) => has_edits) ? open.filter(({ has_edits }) => has_edits) : open;
+  const first = changing.find((run) => wantedOf(db, run));
   const title = first && shorten(write(first, wantedOf(db, first)), MAX_TITLE);
-  return { title: title || `Work of ${seat.label}`, body: reports.filter(Boolean).join('\n\n') };
+  // One that was stopped or failed has reported nothing.
+  const done = open.filter(({ state }) => state === 'done').reverse();
+  const told = done.filter((run, index) => index === 0 || changing.includes(run)).slice(0, MAX_REPORTS);
+  const reports = told.map((run) => write(run, lastReply(db, run.id)?.content)).filter(Boolean);
+  return { title: title || `Work of ${seat.label}`, body: reports.join('\n\n---\n\n') };
 }
