@@ -1,0 +1,31 @@
+import { writeSync } from 'node:fs';
+import type { ReadStream } from 'node:tty';
+import type { IPty } from '@lydell/node-pty';
+
+/** How soon a program is tried again that hasn't read yet what was typed before. */
+const RETRY_MS = 20;
+
+/**
+ * Types into a shell as fast as its programs read. The shell's own `write` waits for them and lets nothing else of this
+ * process happen: for good, if they wait in turn for their output to be read, as after a long paste.
+ */
+export function typeInto(shell: IPty): (data: string) => void {
+  if (process.platform === 'win32') return (data) => shell.write(data);
+  const { fd, _socket: stream } = shell as unknown as { fd: number; _socket: ReadStream };
+  let waiting = Buffer.alloc(0);
+  let timer: NodeJS.Timeout | null = null;
+  const write = () => {
+    timer = null;
+    try {
+      // Once the stream is closed the system gives its number to another file.
+      while (waiting.length > 0 && !stream.destroyed) waiting = waiting.subarray(writeSync(fd, waiting));
+    } catch (error) {
+      // Any other failure means that the shell has ended.
+      if ((error as NodeJS.ErrnoException).code === 'EAGAIN') timer = setTimeout(write, RETRY_MS);
+    }
+  };
+  return (data) => {
+    waiting = Buffer.concat([waiting, Buffer.from(data)]);
+    if (!timer) write();
+  };
+}
