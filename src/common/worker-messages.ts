@@ -281,6 +281,8 @@ const gitChange = z.object({
   staged: flag,
   /** The file is in conflict, and nothing of that stands in it any more. */
   resolved: z.literal(true).optional(),
+  /** Another one with each edit, and of a new folder with each file in it. Older workers don't tell, nor of a long list. */
+  version: text.optional(),
 });
 export type GitChange = z.output<typeof gitChange>;
 

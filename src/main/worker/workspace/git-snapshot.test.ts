@@ -70,7 +70,7 @@ describe('getWorkspaceGit', () => {
     });
     symlinkSync('/etc/hostname', join(repo, 'app/link'));
     const state = await look(join(repo, 'app'), 'main');
-    expect(state.changes).toEqual([
+    expect(state.changes).toMatchObject([
       { status: 'M', path: 'a.txt', staged: false },
       { status: 'R', path: '新しい 名前.txt', staged: true },
       { status: '??', path: 'folder/', staged: false },
@@ -91,6 +91,24 @@ describe('getWorkspaceGit', () => {
       expect(state.diff).toContain(printed);
       expect(printed).toContain('+');
     }
+  });
+
+  it('tells of each change whether it is still the same, also of a folder that is new as a whole', async () => {
+    const folder = makeRepo(join(home.path, 'versions'), { 'a.txt': 'one\n', 'b.txt': 'one\n' });
+    writeFiles(folder, {
+      'a.txt': 'more\n',
+      'b.txt': 'more\n',
+      'new/deep/c.txt': '',
+      'new/d.txt': '',
+      'other/e.txt': '',
+    });
+    const versions = async () => (await look(folder)).changes.map(({ path, version }) => `${path} ${version}`);
+    const before = await versions();
+    const edited = async () =>
+      (await versions()).filter((version) => !before.includes(version)).map((v) => v.split(' ')[0]);
+    expect(await edited()).toEqual([]);
+    writeFiles(folder, { 'b.txt': 'still more\n', 'new/deep/late.txt': '' });
+    expect(await edited()).toEqual(['b.txt', 'new/']);
   });
 
   it.each([
@@ -157,7 +175,7 @@ describe('getWorkspaceGit', () => {
     expect(state.diff).toMatch(/\+one\n.*\+two\n$/s);
 
     writeFiles(repo, { 'packages/new/a/b.txt': '' });
-    expect((await look(join(repo, 'packages/new'))).changes).toEqual([
+    expect((await look(join(repo, 'packages/new'))).changes).toMatchObject([
       { status: '??', path: 'a/b.txt', staged: false },
     ]);
 
