@@ -134,6 +134,18 @@ test.each([
   expect(JSON.stringify(await audit())).not.toContain('Classified');
 });
 
+test('what the policy holds by now goes on waiting when the session needs no approvals any more', async () => {
+  await grant('own');
+  await setPolicy({ externalWrites: 'allow' });
+  const { hub, roomId, card, decide } = await startRun('all');
+  const answer = hub.call(WRITE, {});
+  await card();
+  await setPolicy({ externalWrites: 'approval' });
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' });
+  await decide(false);
+  expect([(await answer).isError, stub.calls]).toEqual([true, []]);
+});
+
 test('schemas, arguments and results pass as they are, and the run holds no credential', async () => {
   const result = {
     content: [{ type: 'image', data: 'AAAA', mimeType: 'image/png' }],

@@ -86,7 +86,8 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection
     return { refusal: 'This run can’t write to outside services. Say what you would have sent.' };
   }
   if (typeof writes === 'function') return { store: writes, drafts: true };
-  const drafts = !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
+  const isHeldByPolicy = () => !writes && policyOf(ctx.db, caller.orgId).externalWrites === 'approval';
+  const drafts = isHeldByPolicy();
   const outside = {
     connectionId: connection.id,
     tool: tool.remote_name,
@@ -96,7 +97,7 @@ function writeRule(ctx: ServerContext, caller: OutsideCaller, { name, connection
   const mustWait = () => {
     const now = caller.roomId ? roomById(ctx.db, caller.roomId) : undefined;
     if (!now || isAllowedForSession(ctx.db, now.id, outside)) return false;
-    return drafts || mustAsk(now.approval_mode, 'outside');
+    return isHeldByPolicy() || mustAsk(now.approval_mode, 'outside');
   };
   if (!mustWait()) return { drafts };
   // A card belongs to a run.
