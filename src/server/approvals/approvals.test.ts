@@ -230,6 +230,23 @@ describe('what waits and needs no yes any more goes on', () => {
     await expect.poll(() => member.approvals.map(({ toolName }) => toolName)).toEqual(['Edit']);
   });
 
+  test('unless whoever allows its tool drives its agent', async () => {
+    const { body } = await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id });
+    member.socket.emit('request-drive', agentId);
+    await vi.waitUntil(() =>
+      member.last<RoomMember[]>('members-updated')?.some(({ drivingAgentIds }) => drivingAgentIds?.includes(agentId)),
+    );
+    const driven = ask(await start(member), 'Bash', { command: 'rm a' });
+    const { id } = await pending();
+    const prompt = machine.nextPrompt();
+    host.socket.emit('plove-message', body.id, 'Work', null);
+    const others = ask(await prompt, 'Bash', { command: 'ls' });
+    member.socket.emit('tool-approval-decision', (await pending()).id, true, { alwaysAllow: true });
+    expect(await others).toMatchObject({ allow: true });
+    host.socket.emit('tool-approval-decision', id, false, null);
+    expect(await driven).toMatchObject({ allow: false });
+  });
+
   test('when its machine is back from a lost line', async () => {
     const run = await start();
     const line = new AbortController();
