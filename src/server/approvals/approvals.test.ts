@@ -247,6 +247,19 @@ describe('what waits and needs no yes any more goes on', () => {
     expect(await driven).toMatchObject({ allow: false });
   });
 
+  test('but not later, if its answer was lost and all has to wait again', async () => {
+    const run = await start();
+    const push = () => ask(run, 'Bash', { command: 'git push' }, undefined, 'call-1');
+    const lost = push();
+    await pending();
+    await change('off');
+    await lost;
+    await change('all');
+    const again = push();
+    host.socket.emit('tool-approval-decision', (await pending()).id, false, null);
+    expect(await again).toMatchObject({ allow: false });
+  });
+
   test('when its machine is back from a lost line', async () => {
     const run = await start();
     const line = new AbortController();

@@ -114,7 +114,11 @@ async function releaseIfFree(ctx: ServerContext, roomId: string, id: string, cal
   try {
     if (await call.mustWait()) return;
     // A later change judges it anew, and its machine may have taken a while to answer.
-    if (ctx.db.open && mode() === judgedBy) settle(ctx, id, 'approved');
+    if (!ctx.db.open || mode() !== judgedBy) return;
+    transaction(ctx, () => {
+      // Nobody has said yes. If the answer is lost on its way, the call is judged anew when it asks again.
+      if (settle(ctx, id, 'approved')) ctx.db.prepare('UPDATE approvals SET question = NULL WHERE id = ?').run(id);
+    });
   } catch (error) {
     console.error('[server] approval', error);
   }
