@@ -13,6 +13,7 @@ let owner: TestPerson;
 let editor: TestPerson;
 let machine: PlayedMachine;
 let git: typeof EMPTY_GIT;
+let snapshot: () => typeof EMPTY_GIT | Promise<typeof EMPTY_GIT>;
 let roomId: string;
 let agentId: string;
 let host: TestWindow;
@@ -26,7 +27,8 @@ afterAll(() => server.close());
 
 beforeEach(async () => {
   git = { ...EMPTY_GIT };
-  const answers = { 'worker:workspace-git': () => ({ snapshot: git }) };
+  snapshot = () => git;
+  const answers = { 'worker:workspace-git': async () => ({ snapshot: await snapshot() }) };
   machine = await playAgents(owner, 'laptop', { maxConcurrent: 16, answers });
   roomId = (await owner.call('POST', '/rooms', { name: 'Session', approvalMode: 'all' })).body.id;
   const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'editor' })).body;
@@ -245,6 +247,18 @@ describe('what waits and needs no yes any more goes on', () => {
     expect(await others).toMatchObject({ allow: true });
     host.socket.emit('tool-approval-decision', id, false, null);
     expect(await driven).toMatchObject({ allow: false });
+  });
+
+  test('also where the approvals change while its machine is still asked about it', async () => {
+    await change('dangerous');
+    const run = await start();
+    let answer: ((state: typeof EMPTY_GIT) => void) | undefined;
+    snapshot = () => new Promise((resolve) => (answer = resolve));
+    const push = ask(run, 'Bash', { command: 'git push' });
+    await vi.waitUntil(() => answer);
+    await change('off');
+    answer!({ ...EMPTY_GIT, branch: 'main' });
+    expect(await push).toMatchObject({ allow: true });
   });
 
   test('but not later, if its answer was lost and all has to wait again', async () => {

@@ -103,8 +103,8 @@ export function askRoom(
     const calls = waiting(ctx).get(id) ?? new Set();
     waiting(ctx).set(id, calls.add(waitingCall));
     signal.addEventListener('abort', () => leave(ctx, id, waitingCall, comesBack), { once: true });
-    // The approvals may have changed while it was away.
-    if (known) void releaseIfFree(ctx, asker.room_id, id, waitingCall);
+    // The approvals may have changed while it was away, or while its machine was asked about it.
+    void releaseIfFree(ctx, asker.room_id, id, waitingCall);
   });
 }
 
