@@ -56,7 +56,9 @@ export function useWorkerStatus(initial: WorkerStatus): WorkerStatus {
  * Why a machine is away, as far as this application knows: its agents are paused here, or on their way back, of which
  * the server's list doesn't tell yet. Undefined for any other computer.
  */
-export function useAwayHere(machineId: string | undefined): 'paused' | 'returning' | undefined {
+export type AwayHere = 'paused' | 'returning' | undefined;
+
+export function useAwayHere(machineId: string | undefined): AwayHere {
   useEffect(watch, []);
   return useStore(store, (status) => {
     if (!machineId || status?.workerId !== machineId) return undefined;

@@ -13,7 +13,9 @@ import { useAction } from '../../lib/use-action';
 import { useNoticesSeen } from '../../state/notifications';
 import { useOrgs } from '../../state/orgs-store';
 import { useRecordForm } from '../../state/record-form';
+import { useAwayHere } from '../../state/worker-status';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
+import { PausedNotice } from '../../widgets/machines/paused-notice';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
 import { IssueDetailSidebar } from './detail/issue-detail-sidebar';
@@ -49,6 +51,7 @@ function useReloadOnChange(value: unknown, reload: () => unknown): void {
 export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id, pollTime);
+  const away = useAwayHere(issue?.machineId);
   useNoticesSeen(`/issues/${id}`);
   const action = useAction(id, 'Action failed');
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
@@ -110,11 +113,14 @@ export function IssueDetailPage() {
       <div className="mb-5 flex flex-col gap-2 empty:hidden">
         {loadError && <LoadError message={loadError} onRetry={reload} />}
         {action.error && action.error !== loadError && <Banner tone="danger">{action.error}</Banner>}
-        {issue?.absence && (
-          <Banner tone="neutral" icon={Clock}>
-            {issue.absence}
-          </Banner>
-        )}
+        {issue?.absence &&
+          (away === 'paused' ? (
+            <PausedNotice />
+          ) : (
+            <Banner tone="neutral" icon={Clock}>
+              {issue.absence}
+            </Banner>
+          ))}
         {issue?.error && <Banner tone="danger">{issue.error}</Banner>}
       </div>
       {!issue && <LeftBehind place={`issue:${id}:`} />}

@@ -1,13 +1,19 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { WorkerStatus } from '../../../common/desktop';
 import { type EditedFrom, hasChangedSince } from '../../../common/fingerprint';
 import type { Issue } from '../../../common/issues';
 import type { PullRequestFile } from '../../../common/pull-requests';
 import { installDesktop } from '../../testing/desktop';
 import { answers, requests, serve, serveLater } from '../../testing/played-server';
 
-installDesktop();
+let tellOfWorker: (status: WorkerStatus) => void = () => {};
+const onStatus = (listener: typeof tellOfWorker) => {
+  tellOfWorker = listener;
+  return () => {};
+};
+const desktop = installDesktop({ worker: { status: async () => null, onStatus } });
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
   apiJson: (await import('../../testing/played-server')).playedJson,
@@ -244,6 +250,33 @@ describe('the composer', () => {
       expect(tab.href).toBe(href);
     }
   });
+});
+
+test('where an issue misses the agents of this computer, which are paused, they are resumed', async () => {
+  const here = { id: 'here', name: 'Laptop', kind: 'personal', online: false, agents: [] };
+  serve('GET /machines', { machines: [here] });
+  serve('GET /issues', [issue()]);
+  serve('GET /issues/settings', { ...SETTINGS, machineId: 'here' });
+  serve('GET /issues/i1', issue({ status: 'queued', machineId: 'here', absence: 'Waiting for Laptop.' }));
+  for (const [Screen, href] of [
+    [IssueDetailPage, '/issues/i1'],
+    [IssuesPage, '/issues?org=team&compose=1'],
+  ] as const) {
+    await open(Screen, href);
+    // The window's list of machines may be that of a moment ago.
+    await settle(10_000);
+    act(() => tellOfWorker({ state: 'off', workerId: 'here', activeRuns: [] }));
+    screen.getByText('Local agents are paused on this computer.');
+    expect(screen.queryByText(/is offline|Waiting for/)).toBeNull();
+    await press('Resume');
+    expect(desktop.settings.update).toHaveBeenLastCalledWith({ localAgentsEnabled: true });
+    if (Screen === IssueDetailPage) cleanup();
+  }
+  const create = screen.getByRole<HTMLButtonElement>('button', { name: 'Create issue' });
+  expect(create.disabled).toBe(true);
+  // The server's list doesn't tell of it yet.
+  act(() => tellOfWorker({ state: 'connecting', workerId: 'here', activeRuns: [] }));
+  expect(create.disabled).toBe(false);
 });
 
 test('an import with failed tickets refreshes the list and stays to show them', async () => {

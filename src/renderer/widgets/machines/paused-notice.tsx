@@ -1,13 +1,20 @@
 import { CirclePause } from 'lucide-react';
-import type { Machine } from '../../../common/workspaces';
+import type { ReactNode } from 'react';
 import { desktop } from '../../api/platform';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { useAction } from '../../lib/use-action';
 import { useWorkerStatus, WORKER_OFF } from '../../state/worker-status';
 
-/** Stands wherever this computer's agents are missed while they are paused; beside a list only if that holds it. */
-export function PausedNotice({ among }: { among?: readonly Machine[] | null }) {
+interface Props {
+  /** Beside a list it stands only if that holds this computer. */
+  among?: readonly { id: string }[] | null;
+  /** Other ways on than to resume. */
+  children?: ReactNode;
+}
+
+/** Stands wherever this computer's agents are missed while they are paused. */
+export function PausedNotice({ among, children }: Props) {
   const { state, workerId } = useWorkerStatus(WORKER_OFF);
   const { run, pending, error } = useAction(null, 'Failed to resume local agents');
   if (state !== 'off' || !workerId) return null;
@@ -18,9 +25,12 @@ export function PausedNotice({ among }: { among?: readonly Machine[] | null }) {
       tone="warning"
       icon={CirclePause}
       action={
-        <Button size="sm" busy={pending} onClick={() => void resume()}>
-          Resume
-        </Button>
+        <>
+          {children}
+          <Button size="sm" busy={pending} onClick={() => void resume()}>
+            Resume
+          </Button>
+        </>
       }
     >
       {error || 'Local agents are paused on this computer.'}

@@ -1,6 +1,7 @@
 /** The rules of a new issue. */
 import { MAX_ISSUE_ATTACHMENTS } from '../../../../common/issues';
 import type { AgentBackendOption, Machine } from '../../../../common/workspaces';
+import type { AwayHere } from '../../../state/worker-status';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
 import { machineHasBackend, outdatedTool } from '../../../widgets/machines/machines';
@@ -26,12 +27,18 @@ export function preselectedAgent(
   return option.backend === preferred.backend ? preferred : { backend: option.backend, modelId: option.defaultModel };
 }
 
-/** Why the chosen machine can't take the issue, else "". */
-export function machineProblem(machineId: string, machines: readonly Machine[] | null, backend?: string): string {
+/** Why the chosen machine can't take the issue, else "". `away` is what this computer knows of its own. */
+export function machineProblem(
+  machineId: string,
+  machines: readonly Machine[] | null,
+  backend?: string,
+  away?: AwayHere,
+): string {
   if (!machines) return '';
   const machine = machines.find(({ id }) => id === machineId);
   if (!machine) return "That machine isn't available anymore — pick another place to run";
-  if (!machine.online) return `${machine.name} is offline — save as a draft or pick another place to run`;
+  if (away === 'paused') return 'Local agents are paused on this computer';
+  if (!machine.online && !away) return `${machine.name} is offline — save as a draft or pick another place to run`;
   if (!backend) return '';
   // An issue's commands are checked, so that nothing is pushed past its pull request.
   const outdated = outdatedTool(machine, backend);

@@ -3,6 +3,7 @@ import { fetchWorkspaceGithub, fetchWorkspaceGithubRepos } from '../../../api/gi
 import { fetchIssueSettings } from '../../../api/issues';
 import { useResource } from '../../../lib/resource';
 import { scopeOf } from '../../../state/scope-of';
+import { useAwayHere } from '../../../state/worker-status';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { machineForLackOfCloud, onceStartIsKnown } from '../../../widgets/machines/machine-choice';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
@@ -49,8 +50,9 @@ export function useIssueChoices(
   const option = options?.find(({ backend }) => backend === agent?.backend);
   /** The cloud is chosen, and the agent isn't set up there. */
   const unready = !machineId && option && !option.ready ? option : null;
+  const away = useAwayHere(machineId ?? undefined);
   const problem = machineId
-    ? machineProblem(machineId, machines, agent?.backend)
+    ? machineProblem(machineId, machines, agent?.backend, away)
     : unready && (unready.reason || "That agent isn't set up yet — save the issue as a draft for now");
 
   return {
@@ -62,6 +64,7 @@ export function useIssueChoices(
     options,
     unready,
     machineId,
+    away,
     machines,
     github,
     repos,

@@ -15,7 +15,9 @@ import { Button } from '../../../kit/button';
 import { Input } from '../../../kit/input';
 import { cn } from '../../../lib/cn';
 import { NO_TEXT, useDraft } from '../../../state/drafts';
+import { useAwayHere } from '../../../state/worker-status';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
+import { PausedNotice } from '../../../widgets/machines/paused-notice';
 import { formatUsd } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 import type { SwarmControls } from './use-swarm';
@@ -68,8 +70,11 @@ function PlaceBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
 }
 
 function AwayBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
+  const away = useAwayHere(swarm.machineId);
+  const choosePlace = canEdit && <ChoosePlace onClick={onChoosePlace} />;
+  if (away === 'paused') return <PausedNotice>{choosePlace}</PausedNotice>;
   return (
-    <Banner tone="neutral" icon={MonitorOff} action={canEdit && <ChoosePlace onClick={onChoosePlace} />}>
+    <Banner tone="neutral" icon={MonitorOff} action={choosePlace}>
       {swarm.machineName ?? 'Its machine'} is offline. The swarm goes on when it is back, and what its agents did there
       shows then.
     </Banner>
