@@ -212,7 +212,7 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   for (let hours = 0; hours < 6; hours++) await world.pass(HOUR_MS);
   const [failed] = await log();
   expect(failed).toMatchObject({ status: 'failed', attempts: 5, maxAttempts: 5 });
-  const told = async () => (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
+  const told = async () => (await world.notices(world.owner)).filter(({ kind }) => kind === 'automation_failed');
   expect(await told()).toMatchObject([
     { title: `${automation.name} didn’t reach Slack`, body: expect.stringContaining('status 500') },
   ]);
@@ -491,7 +491,7 @@ test('what can’t be heard is refused when it is saved; what stops later reache
 
   github.repositories.splice(0);
   for (let minutes = 0; minutes < 5; minutes++) await nextLook();
-  const told = (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
+  const told = (await world.notices(world.owner)).filter(({ kind }) => kind === 'automation_failed');
   expect(told).toMatchObject([
     {
       body: expect.stringContaining('GitHub has no team/project'),
@@ -508,7 +508,7 @@ test('what can’t be heard is refused when it is saved; what stops later reache
     enabled: false,
     failure: expect.stringMatching(/disconnected/),
   });
-  expect((await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed')).toHaveLength(2);
+  expect((await world.notices(world.owner)).filter(({ kind }) => kind === 'automation_failed')).toHaveLength(2);
 });
 
 test('a token that GitHub refuses is its connection’s trouble, until a look succeeds; what a call has noted stays', async () => {

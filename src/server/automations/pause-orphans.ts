@@ -31,7 +31,7 @@ function notifyOfPaused(
     const isOne = theirs.length === 1;
     const named = theirs.map(({ name }) => `“${name}”`);
     notify(ctx, [member.userId], {
-      kind: 'run_failed',
+      kind: 'automation_failed',
       title: isOne ? `${first.name} is paused` : `${theirs.length} ${what} are paused`,
       body: isOne
         ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`

@@ -171,7 +171,7 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
     expect((await world.until(second, 'failed')).error).toBe('The model is out of order.');
     expect(world.machine.aborts).toHaveLength(1);
     expect(await world.notices(world.owner)).toMatchObject([
-      { kind: 'run_failed', href: expect.stringContaining(second) },
+      { kind: 'automation_failed', href: expect.stringContaining(second) },
     ]);
   });
 });

@@ -18,7 +18,7 @@ export function notifyOfTrouble(
   const { org_id, owner_id, actor_id } = automation;
   const people = [owner_id, actor_id].filter((person) => roleIn(ctx.db, org_id, person));
   const href = placeOf(automation, { tab });
-  notify(ctx, people, { ...notice, kind: 'run_failed', href, orgId: org_id });
+  notify(ctx, people, { ...notice, kind: 'automation_failed', href, orgId: org_id });
 }
 
 /** Notes why a trigger can't start runs. Said once, until it has gone well again. */

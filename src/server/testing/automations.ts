@@ -22,7 +22,14 @@ export const trackerTools = (): StubTool[] => [
 export const FOLDER = '/srv/run';
 
 /** The kinds of notices that tests of automations are about. Others come beside them without failing any. */
-const TOLD: NoticeKind[] = ['approval', 'review', 'run_failed', 'automation_created', 'automation_finished', 'event'];
+const TOLD: NoticeKind[] = [
+  'approval',
+  'review',
+  'automation_failed',
+  'automation_created',
+  'automation_finished',
+  'event',
+];
 
 export type AutomationWorld = Awaited<ReturnType<typeof startAutomationWorld>>;
 type Made = { id: string };

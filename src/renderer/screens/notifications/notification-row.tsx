@@ -32,6 +32,7 @@ const NOTIFICATION_KIND: Record<NoticeKind, { icon: LucideIcon; tone: string }> 
   message: { icon: MessageCircle, tone: ACCENT },
   automation_created: { icon: Zap, tone: ACCENT },
   automation_finished: { icon: CircleCheck, tone: NEUTRAL },
+  automation_failed: { icon: CircleX, tone: 'bg-danger-soft text-danger-text' },
   event: { icon: Bell, tone: ACCENT },
 };
 /** Of a kind that only a newer server knows. */
