@@ -139,6 +139,11 @@ test('an agent asks whoever gave it the work, and the host once they can’t ans
   expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
 
   await change('editor');
+  expect(await asks(editor)()).toBe(true);
+  const letDirect = (controlMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { controlMode });
+  await letDirect('host');
+  expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
+  await letDirect('open');
   const run = await instruct(window, 'And the rest');
   await change('viewer');
   machine.say(run, ...ask);

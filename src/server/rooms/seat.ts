@@ -18,7 +18,8 @@ export const ASKS = { nothing: 0, questions: 1, plan: 2 } as const;
  */
 export const askedBy = (seat: string) =>
   `ifnull((SELECT person_id FROM room_members
-     WHERE room_id = r.id AND person_id = ${seat}.instructed_by AND role <> 'viewer'), r.owner_id)`;
+     WHERE room_id = r.id AND person_id = ${seat}.instructed_by AND role <> 'viewer' AND r.control_mode <> 'host'),
+     r.owner_id)`;
 
 /** An agent of a room. */
 export interface SeatRow {
