@@ -124,3 +124,25 @@ test('the focus returns to where it was before the layer took it', async () => {
   });
   expect(document.activeElement).toBe(button);
 });
+
+function Asking({ step }: { step: 'ready' | 'busy' | 'asks' }) {
+  useLayer(step === 'asks', () => {});
+  return (
+    <button type="button" disabled={step !== 'ready'}>
+      Discard
+    </button>
+  );
+}
+
+test('a question that opens when its button is at work already gives the focus back to that', async () => {
+  const view = render(<Asking step="ready" />);
+  const button = screen.getByRole('button');
+  button.focus();
+  // The browser takes the focus from what is disabled, jsdom doesn't.
+  button.blur();
+  view.rerender(<Asking step="busy" />);
+  await act(async () => {});
+  view.rerender(<Asking step="asks" />);
+  await act(async () => view.rerender(<Asking step="ready" />));
+  expect(document.activeElement).toBe(button);
+});

@@ -1,5 +1,5 @@
 import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { focusHome, focusLater } from './keep-focus';
+import { focusedAtWork, focusHome, focusLater } from './keep-focus';
 import { useTabActive } from './on-view';
 import { createStore, useStore } from './store';
 
@@ -47,7 +47,8 @@ let returning: Element | null = null;
 /** Where the focus is, or is about to be once the layer that closes has let go of it. */
 function whereFocusIs(): Element | null {
   const focused = document.activeElement;
-  return returning && (!focused || focused === document.body || focused.closest('[inert]')) ? returning : focused;
+  const isNowhere = !focused || focused === document.body || focused.closest('[inert]');
+  return (isNowhere && (returning ?? focusedAtWork())) || focused;
 }
 
 function returnFocus(to: Element | null): void {
