@@ -35,7 +35,7 @@ export type SpaceSeenMap = Record<string, number>;
 /** Beside the channels: the first visit, for those that were never opened. */
 export const BASELINE = '*';
 
-const seenKey = (roomId: string) => SPACE_SEEN_PREFIX + roomId;
+export const seenKey = (roomId: string) => SPACE_SEEN_PREFIX + roomId;
 
 /** Null at a first visit, and for whatever else can't be read as times. */
 export function readSeen(roomId: string): SpaceSeenMap | null {
