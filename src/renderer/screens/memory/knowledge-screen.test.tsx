@@ -348,6 +348,15 @@ describe('the learned feed', () => {
     expect([cards(), alerts()]).toEqual([[], []]);
   });
 
+  test('what was learned “Today” is of this week after a day on view', async () => {
+    serveMemories(memory('lesson', { source: 'auto_run', createdAt: Date.now() }));
+    await open('tab=learned');
+    screen.getByText(/^Today/);
+    vi.setSystemTime(Date.now() + 25 * 3_600_000);
+    await settle(60_000);
+    screen.getByText(/^This week/);
+  });
+
   test('its count gives way to the overview’s once it is left', async () => {
     serveMemories(memory('p', { status: 'proposed' }));
     await open('tab=learned');

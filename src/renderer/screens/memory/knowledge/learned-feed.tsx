@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { useEffect, useMemo } from 'react';
+import { useEffect } from 'react';
 import type { MemoryItem } from '../../../../common/memory';
 import { listMemories } from '../../../api/memories';
 import { Button } from '../../../kit/button';
@@ -13,6 +13,7 @@ import { Skeleton } from '../../../kit/skeleton';
 import { cn } from '../../../lib/cn';
 import { timeAgo } from '../../../lib/time-ago';
 import { useRefreshed } from '../../../lib/use-refreshed';
+import { useTick } from '../../../lib/use-tick';
 import { Link } from '../../../navigation/router';
 import { ListError } from '../../../widgets/memory/list-error';
 import { KindBadge, ScopeBadge } from '../../../widgets/memory/memory-badges';
@@ -35,7 +36,7 @@ async function loadFeed(orgId: string) {
     listMemories(orgId, { status: ['active'], limit: 300 }),
     listMemories(orgId, { status: ['proposed'], limit: 100 }),
   ]);
-  return { active, review, loadedAt: Date.now() };
+  return { active, review };
 }
 
 const idOf = ({ id }: MemoryItem) => id;
@@ -45,7 +46,9 @@ export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Pr
   const feed = useRefreshed(orgId, loadFeed, refreshKey);
   const { actions, cardActions, dialogs } = useCuration({ orgId, reload: feed.reload });
   const { onOpen, onReject } = cardActions;
-  const buckets = useMemo(() => feed.data && learnedBuckets(feed.data.active, feed.data.loadedAt), [feed.data]);
+  // "Today" is over one day, also where the tab was left open.
+  useTick(60_000);
+  const buckets = feed.data && learnedBuckets(feed.data.active, Date.now());
   const review = feed.data?.review;
   useEffect(() => {
     if (review) onCountChange?.(review.length);

@@ -13,13 +13,13 @@ export const SOURCE_LABEL: Partial<Record<MemorySource, string>> = {
 
 const bucketOf = (age: number) => (age < DAY_MS ? 'Today' : age < 7 * DAY_MS ? 'This week' : 'Earlier');
 
-/** What was learned automatically, newest first, by its age when the list was loaded. */
-export function learnedBuckets(active: MemoryItem[], loadedAt: number): { label: string; memories: MemoryItem[] }[] {
+/** What was learned automatically, newest first, by its age. */
+export function learnedBuckets(active: MemoryItem[], now: number): { label: string; memories: MemoryItem[] }[] {
   const learned = active
     .filter(({ source }) => AUTO_SOURCES.includes(source))
     .sort((a, b) => b.createdAt - a.createdAt);
   return ['Today', 'This week', 'Earlier']
-    .map((label) => ({ label, memories: learned.filter(({ createdAt }) => bucketOf(loadedAt - createdAt) === label) }))
+    .map((label) => ({ label, memories: learned.filter(({ createdAt }) => bucketOf(now - createdAt) === label) }))
     .filter(({ memories }) => memories.length > 0);
 }
 
