@@ -153,7 +153,7 @@ test('a change of the approvals makes no chat, and doesn’t stand in that of an
   expect(says()).toEqual(['Owner chose two']);
 });
 
-test('a screen reader hears what an agent answers, and nothing of what stood there or is still being written', async () => {
+test('a screen reader hears what agents and colleagues write, and nothing of what stood there or is still being written', async () => {
   const says = (id: string, status: 'done' | 'streaming' = 'done') =>
     message(id, 50, { role: 'assistant', agentId: 'Bolt', content: `**${id}**`, status });
   enter({ agents: [agent('Bolt', { createdBy: 'me' })], messages: [says('Earlier')] });
@@ -166,6 +166,11 @@ test('a screen reader hears what an agent answers, and nothing of what stood the
   await screen.findByText('Answer');
   expect(heard()).toEqual([]);
   server.io.emit('chat-message', says('Answer'));
+  await waitFor(() => expect(heard()).toEqual(['Answer']));
+  const asks = { role: 'user', agentId: 'Bolt', senderName: 'Ann' } as const;
+  server.io.emit('chat-message', message('And now?', 60, { ...asks, senderUserId: 'ann' }));
+  await waitFor(() => expect(heard()).toEqual(['Ann: And now?', 'Answer']));
+  server.io.emit('chat-message', message('Mine', 70, { ...asks, senderUserId: 'me' }));
   await waitFor(() => expect(heard()).toEqual(['Answer']));
 });
 
