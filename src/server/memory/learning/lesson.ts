@@ -27,7 +27,7 @@ export interface Lesson {
   runId?: string;
   /** The post that it is. */
   messageId?: string;
-  /** The thread in which it was said to people. What is said to an agent is its work. */
+  /** The thread in which it was said to people, or else the question that it asks or answers. What is said to an agent is its work. */
   threadId?: string;
   repoUrl?: string | null;
   /** What changed in the repository. Absent when nothing did. */
@@ -56,7 +56,7 @@ export interface Note {
   isOrder: boolean;
   /** It only records one piece of work. */
   isRecord?: true;
-  /** It says something only beside what is remembered of its thread. */
+  /** It says something only beside what is remembered of its thread, or of what it asks about. */
   isReply?: true;
 }
 
