@@ -38,7 +38,7 @@ const quoted = ({ text }: Found, { weights }: Retrieved, length = MAX.quote) =>
 
 /** A session opens where it was said, and the page lights up the words. */
 function hrefOf(found: Found, retrieved: Retrieved): string | null {
-  if (found.kind !== 'room' || !found.href?.includes('?message=')) return found.href;
+  if (found.heading || !found.href?.includes('?message=')) return found.href;
   const words = clip(oneLine(quoted(found, retrieved).replace(/^… | …$/g, '')), MAX.words);
   return `${found.href}&${new URLSearchParams({ words })}`;
 }

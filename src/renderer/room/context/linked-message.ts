@@ -26,7 +26,10 @@ export function useLinkedMessage(): LinkedMessage | null {
 }
 
 /** Loads the pages up to the linked message, and turns to where it was written once the places are known. */
-export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage, done: () => void) => void): void {
+export function useWayToMessage(
+  isReady: boolean,
+  turnTo: (message: ChatMessage, threadId: string | undefined, done: () => void) => void,
+): void {
   const linked = useLinkedMessage();
   const { messages, connected, hasMoreHistory, loadingOlderHistory, loadOlderHistory } = useRoomContext();
   const reachedTs = useReachedTs();
@@ -40,6 +43,9 @@ export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage,
   }, [isMissing, hasMoreHistory, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
   useEffect(() => {
-    if (message && isReady) turnTo(message, linked.done);
+    if (!message || !isReady) return;
+    // Whoever quotes a post quotes what its thread said since, too.
+    const isQuoted = linked.words && messages.some(({ space }) => space?.threadId === message.id);
+    turnTo(message, isQuoted ? message.id : message.space?.threadId, linked.done);
   }, [message?.id, isReady]);
 }

@@ -120,11 +120,11 @@ function LinkedPlace() {
     return true;
   };
 
-  useWayToMessage(!nav?.spaces.loading, (message, done) => {
+  useWayToMessage(!nav?.spaces.loading, (message, threadId, done) => {
     const isPost = isSpaceMessage(message) || (message.role === 'user' && message.space?.origin === 'space');
     const ownerId = isPost ? null : message.agentId;
     const spaceId = spaceIdOf(message.space);
-    const isLed = leadTo(() => (ownerId ? selectAgent(ownerId) : selectSpace(spaceId, message.space?.threadId)));
+    const isLed = leadTo(() => (ownerId ? selectAgent(ownerId) : selectSpace(spaceId, threadId)));
     if (!isLed) return done();
     // When the list couldn't be loaded, it may still come.
     if (ownerId || !nav?.spaces.isCurrent || nav.spaces.spaces.some(({ id }) => id === spaceId)) return;

@@ -672,6 +672,16 @@ test.each([
   }
 });
 
+test('a link to a quoted post opens what was replied to it, too', async () => {
+  vi.stubGlobal('CSS', { escape: String });
+  Object.assign(Element.prototype, { scrollBy() {}, animate() {}, checkVisibility: () => true });
+  stubResizeObserver();
+  server.joined = (socket) =>
+    socket.emit('room-snapshot', snapshot({ messages: [post('asked', 21), inThread('asked')] }));
+  render(<Page notice="?message=asked&words=asked" isFollowed />);
+  await screen.findByRole('textbox', { name: 'Reply in thread' });
+});
+
 test.each(['?message=called', '?dm=two'])(
   'a link to %s leaves whoever writes elsewhere by the time that is found',
   async (notice) => {
