@@ -1,6 +1,6 @@
 // Plain JavaScript, because the server's worker thread reads it from the sources.
-/** Chinese, Japanese and Korean letters: no blank stands between an address and them. */
-const LETTERS = String.raw`\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}`;
+/** Letters of scripts in which no blank stands between an address and the next word, such as Chinese and Thai. */
+const LETTERS = String.raw`\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}`;
 /** Commas, full stops and brackets of Arabic, Hindi, Chinese and Japanese sentences. */
 const SIGNS =
   String.raw`\u060c\u061b\u061f\u06d4\u0964\u0965` +
@@ -12,6 +12,10 @@ const SIGNS =
  */
 export const addressPattern = (others = '') =>
   `[^\\s${others}${SIGNS}${LETTERS}]*(?:(?<=[/.=#&+(_-])[${LETTERS}][^\\s${others}${SIGNS}]*)?`;
+
+const SENTENCE = new RegExp(`[${SIGNS}${LETTERS}]`, 'u');
+/** Whether a character belongs to the sentence around an address, unless it begins a part of that. */
+export const isOfSentence = (code) => SENTENCE.test(String.fromCharCode(code));
 
 const WHOLE = new RegExp(`^https?://${addressPattern()}$`, 'iu');
 /** Whether a text is one address from end to end. */
