@@ -464,6 +464,10 @@ describe('with formats', () => {
     await type('**two words** and *one*, ~~gone~~');
     await expect.poll(() => box.innerHTML()).toBe('<p><strong>two words</strong> and <em>one</em>, <s>gone</s></p>');
     await box.press('ControlOrMeta+a');
+    await press('Backspace');
+    await type('请**先备份：**再*看*，2*3*4');
+    await expect.poll(() => box.innerHTML()).toBe('<p>请<strong>先备份：</strong>再<em>看</em>，2*3*4</p>');
+    await box.press('ControlOrMeta+a');
 
     const code = 'if a:\n    __x__ = 2 ** 3\n\n\n\ty *= 4 * 5';
     const lines = code.split('\n').map((line) => `<div><span style="font-weight: bold">${line}</span></div>`);

@@ -13,7 +13,9 @@ const SIGNS =
 export const addressPattern = (others = '') =>
   `[^\\s${others}${SIGNS}${LETTERS}]*(?:(?<=[/.=#&+(_-])[${LETTERS}][^\\s${others}${SIGNS}]*)?`;
 
-const SENTENCE = new RegExp(`[${SIGNS}${LETTERS}]`, 'u');
+/** For a pattern: the characters beside which an address or a format begins and ends without a blank. */
+export const UNSPACED = SIGNS + LETTERS;
+const SENTENCE = new RegExp(`[${UNSPACED}]`, 'u');
 /** Whether a character belongs to the sentence around an address, unless it begins a part of that. */
 export const isOfSentence = (code) => SENTENCE.test(String.fromCharCode(code));
 
