@@ -275,6 +275,18 @@ test.each([
   ['Korean', '**결제(필수)**는 https://a.example/b에서 보고 `a.ts`와 `b.ts`를 고친다.', '결제(필수)'],
   ['Hebrew', 'קודם **תשלומים** https://a.example/b, ואז `a.ts` לפני `b.ts`.', 'תשלומים', true],
   ['Arabic', 'أولاً **المدفوعات** https://a.example/b، ثم `a.ts` قبل `b.ts`.', 'المدفوعات', true],
+  [
+    'Hebrew item’s',
+    '- First `c.ts`.\n- קודם **תשלומים** https://a.example/b, ואז `a.ts` לפני `b.ts`.',
+    'תשלומים',
+    true,
+  ],
+  [
+    'Hebrew cell’s',
+    '| File | About |\n| --- | --- |\n| c.ts | קודם **תשלומים** https://a.example/b, ואז `a.ts` לפני `b.ts`. |',
+    'תשלומים',
+    true,
+  ],
 ])('a %s sentence has its bold words, its link, and code in the order in which it is read', async (...row) => {
   const [, text, bold, fromRight = false] = row;
   await showText(text);
