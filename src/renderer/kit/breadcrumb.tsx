@@ -18,7 +18,7 @@ export function Breadcrumb({ crumbs, chevrons = false }: { crumbs: Crumb[]; chev
               {label}
             </Link>
           ) : (
-            <span aria-current="page" className="truncate text-secondary">
+            <span dir="auto" aria-current="page" className="truncate text-secondary">
               {label}
             </span>
           )}

@@ -71,7 +71,9 @@ export function SourceChip({ source, dimmed = false }: { source: AskSource; dimm
     >
       <span className="font-mono text-2xs text-muted">[{source.n}]</span>
       <SourceIcon kind={source.kind} size={12} />
-      <span className="truncate">{source.title}</span>
+      <span dir="auto" className="truncate">
+        {source.title}
+      </span>
     </SourceLink>
   );
 }

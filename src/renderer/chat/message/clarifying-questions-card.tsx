@@ -121,7 +121,9 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
     return (
       <div className={cn(card, 'flex min-h-9 items-center gap-2 py-1 pr-1 pl-3 text-muted')}>
         <CircleHelp size={14} className="shrink-0" />
-        <span className="flex-1 wrap-anywhere">{questions.map(({ question }) => question).join(' ')}</span>
+        <span dir="auto" className="flex-1 wrap-anywhere">
+          {questions.map(({ question }) => question).join(' ')}
+        </span>
         {onAnswerQuestions && (
           <Button size="sm" variant="ghost" onClick={() => setReopened(true)}>
             Answer after all
@@ -201,7 +203,7 @@ function Question({
   return (
     <fieldset aria-labelledby={labelId} className="mt-3 min-w-0">
       {header && <Label>{header}</Label>}
-      <p id={labelId} className="leading-[21px] break-words text-ink">
+      <p id={labelId} dir="auto" className="leading-[21px] break-words text-ink">
         {question}
       </p>
       {options?.length ? (
@@ -223,8 +225,14 @@ function Question({
                   )}
                 >
                   <span className="min-w-0 flex-1 break-words">
-                    <span className="block text-ink">{label}</span>
-                    {description && <span className="block text-sm text-muted">{description}</span>}
+                    <span dir="auto" className="block text-ink">
+                      {label}
+                    </span>
+                    {description && (
+                      <span dir="auto" className="block text-sm text-muted">
+                        {description}
+                      </span>
+                    )}
                   </span>
                   {on && <Check size={14} strokeWidth={2} className="shrink-0 text-accent" />}
                 </button>

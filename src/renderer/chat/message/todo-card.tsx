@@ -70,6 +70,7 @@ export function TodoCard({ message, agentLabel, agentBusy }: Props) {
               <StatusIcon status={status} resting={agentBusy === false} />
               <span className="min-w-0 flex-1 leading-[18px]">
                 <span
+                  dir="auto"
                   className={cn(
                     'block break-words text-ink',
                     (status === 'completed' || status === 'cancelled') && 'text-muted line-through',

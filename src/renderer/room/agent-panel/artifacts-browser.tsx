@@ -75,7 +75,9 @@ export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embe
       if (!doc.data) return doc.error ? <PanelMessage>This doc can’t be shown.</PanelMessage> : <PanelSpinner />;
       return (
         <article className="px-4 py-4">
-          <h2 className="text-lg font-medium wrap-anywhere text-ink">{doc.data.title}</h2>
+          <h2 dir="auto" className="text-lg font-medium wrap-anywhere text-ink">
+            {doc.data.title}
+          </h2>
           {doc.data.summary && <p className="mt-1 text-sm text-muted">{doc.data.summary}</p>}
           <div className="mt-3">
             <DocContent byAgent={doc.data.isByAgent} content={doc.data.content} compact />
@@ -147,7 +149,7 @@ export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embe
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-11 shrink-0 items-center gap-1 border-b border-line pr-2 pl-3">
           <Menu size={14} className="mr-1 shrink-0 text-muted" />
-          <h3 className="min-w-0 flex-1 truncate text-ui font-medium text-ink">
+          <h3 dir="auto" className="min-w-0 flex-1 truncate text-ui font-medium text-ink">
             {docId ? (doc.data?.title ?? 'Doc') : (item?.name ?? 'Artifacts')}
           </h3>
           {docId && (

@@ -83,7 +83,9 @@ export function GitChangeViewer({ roomId, agentId, snapshot, change, commit, lay
               <span className="shrink-[1000] truncate">{change.path.slice(0, -baseName(change.path).length)}</span>
             )}
             {commit || change ? (
-              <span className="truncate font-medium text-ink">{commit?.subject ?? baseName(change?.path ?? '')}</span>
+              <span dir="auto" className="truncate font-medium text-ink">
+                {commit?.subject ?? baseName(change?.path ?? '')}
+              </span>
             ) : (
               'Diff'
             )}

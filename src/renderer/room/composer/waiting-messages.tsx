@@ -32,7 +32,9 @@ function Text({ place, options = NOBODY, isMarkdown }: TextProps) {
   return (
     <>
       {tagged.length > 0 && <TaggedChips tagged={tagged} />}
-      <p className={WAITING_TEXT_CLASS}>{isMarkdown ? withoutEscapes(text) : text}</p>
+      <p dir="auto" className={WAITING_TEXT_CLASS}>
+        {isMarkdown ? withoutEscapes(text) : text}
+      </p>
       {attached > 0 && <span className="shrink-0 text-xs text-muted">{counted(attached, 'attachment')}</span>}
     </>
   );

@@ -139,7 +139,9 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
               {doc && (
                 <div className="flex h-8 max-w-105 items-center gap-1 rounded-full border border-line bg-surface pr-3.5 pl-2">
                   <DocGlyph size={22} className="border-0 bg-transparent" />
-                  <span className="truncate text-ui font-medium">{doc.title}</span>
+                  <span dir="auto" className="truncate text-ui font-medium">
+                    {doc.title}
+                  </span>
                 </div>
               )}
               {doc && !publicMode && (

@@ -105,7 +105,9 @@ function Preview({ doc, picked, current, reload, onRestored }: PreviewProps) {
     <>
       <ScrollBox className="min-h-0 flex-1 p-4">
         <div className="mb-3 flex min-h-7 items-center gap-2">
-          <h3 className="truncate text-md font-medium">{picked.title}</h3>
+          <h3 dir="auto" className="truncate text-md font-medium">
+            {picked.title}
+          </h3>
           <span className="mr-auto text-xs text-muted tabular-nums">v{picked.version}</span>
           {doc.canEdit && picked.version !== current && (
             <Button size="sm" icon={RotateCcw} busy={pending} onClick={restore}>
@@ -113,7 +115,11 @@ function Preview({ doc, picked, current, reload, onRestored }: PreviewProps) {
             </Button>
           )}
         </div>
-        {picked.summary && <p className="mb-3 break-words text-secondary">{picked.summary}</p>}
+        {picked.summary && (
+          <p dir="auto" className="mb-3 break-words text-secondary">
+            {picked.summary}
+          </p>
+        )}
         {fetched.error ? (
           <LoadError message={fetched.error} onRetry={fetched.reload} />
         ) : content ? (

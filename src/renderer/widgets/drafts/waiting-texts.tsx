@@ -41,7 +41,13 @@ export function WaitingTexts({ draftKey, textAt, onTaken }: Props) {
             <li key={place} className="flex shrink-0 flex-col gap-1">
               {reasonAt(place)}
               <div className="flex items-center gap-2 rounded-md border border-line bg-surface py-1.5 pr-1.5 pl-2.5 text-sm">
-                {textAt ? textAt(place) : <p className={WAITING_TEXT_CLASS}>{wordsAt(place)}</p>}
+                {textAt ? (
+                  textAt(place)
+                ) : (
+                  <p dir="auto" className={WAITING_TEXT_CLASS}>
+                    {wordsAt(place)}
+                  </p>
+                )}
                 <Button
                   size="sm"
                   variant="ghost"

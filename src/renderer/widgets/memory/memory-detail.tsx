@@ -204,7 +204,9 @@ function Similar({ orgId, proposal, onOpen, onAccept }: SimilarProps) {
         return (
           <div key={id} className="rounded-md border border-line bg-page px-3 py-2.5">
             <div className="flex items-baseline justify-between gap-3">
-              <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
+              <span dir="auto" className="truncate font-medium text-ink">
+                {title || 'Supermemory match'}
+              </span>
               <span className="shrink-0 text-xs text-muted tabular-nums">
                 {memoryId && memoryId === proposal.supersedesId && 'To be replaced · '}
                 {Math.round(similarity * 100)}% similar

@@ -48,7 +48,7 @@ function IssueLink({ id, identifier, title, backend, modelId, status }: SpawnedI
       className="flex h-15 items-center gap-3 px-3 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50"
     >
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium text-ink">
+        <span dir="auto" className="block truncate font-medium text-ink">
           {identifier && <span className="mr-2 font-mono text-sm font-normal text-muted">{identifier}</span>}
           {title}
         </span>

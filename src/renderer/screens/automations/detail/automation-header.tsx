@@ -46,7 +46,9 @@ export function AutomationHeader({ snapshot, controls, openDrafts, tab, onOpenTa
     <header className="mb-4 flex flex-wrap items-start justify-between gap-x-6 gap-y-3">
       <div className="min-w-0 flex-1 basis-72">
         <div className="flex min-h-8 flex-wrap items-center gap-x-2">
-          <h1 className="mr-1 min-w-0 text-xl font-semibold break-words text-ink">{automation.name}</h1>
+          <h1 dir="auto" className="mr-1 min-w-0 text-xl font-semibold break-words text-ink">
+            {automation.name}
+          </h1>
           <EnabledBadge enabled={automation.enabled} />
           <ModeBadge mode={automation.mode} />
           {failing && (

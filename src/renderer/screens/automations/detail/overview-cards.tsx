@@ -37,7 +37,9 @@ export function TrackingDocCard({ doc }: { doc: NonNullable<AutomationSnapshot['
       >
         <DocGlyph size={36} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium text-ink">{doc.title}</span>
+          <span dir="auto" className="block truncate font-medium text-ink">
+            {doc.title}
+          </span>
           <span className="block text-sm text-muted">
             <TimeAgo prefix="Updated " time={doc.updatedAt} />
             {doc.version > 1 && ` · version ${doc.version}`}

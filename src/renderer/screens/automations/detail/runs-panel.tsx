@@ -90,7 +90,7 @@ function RunRow({ run, wait, isOpen, onClick }: RowProps) {
       className="flex h-15 min-w-0 flex-1 items-center gap-3 px-4 text-left -outline-offset-2"
     >
       <span className="min-w-0 flex-1">
-        <span className="block truncate text-ink">
+        <span dir="auto" className="block truncate text-ink">
           {/* Opened, it says all of that below. */}
           {runPreview(run) || (wait && isOpen ? 'Waiting…' : wait) || (isLive ? 'Working…' : 'No result')}
         </span>

@@ -32,7 +32,9 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
         <span className="min-w-0 flex-1">
           <span className="flex items-center gap-2">
             <EnabledBadge enabled={enabled} pending={pendingOf(item)} />
-            <span className="truncate font-medium text-ink">{name}</span>
+            <span dir="auto" className="truncate font-medium text-ink">
+              {name}
+            </span>
             <ModeBadge mode={mode} />
             {failing && <TriggerFailurePill trigger={failing} />}
             <AgentBadge

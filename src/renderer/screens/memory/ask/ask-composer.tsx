@@ -45,7 +45,9 @@ export function AskComposer({ ref, ask }: { ref: RefObject<OfferedText | null>; 
         <div className="mb-2 flex items-start gap-2.5 rounded-lg border border-line bg-surface py-2 pr-1 pl-3">
           <AgentMark size={18} className="mt-px" />
           <div className="min-w-0 flex-1">
-            <p className="truncate font-medium text-ink">{pinned.title}</p>
+            <p dir="auto" className="truncate font-medium text-ink">
+              {pinned.title}
+            </p>
             <p className="line-clamp-2 text-sm wrap-anywhere text-muted">{withoutMarkdownSigns(pinned.snippet)}</p>
           </div>
           <IconButton

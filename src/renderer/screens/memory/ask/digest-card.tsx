@@ -54,7 +54,9 @@ function DigestRow({ item: { label, title, href } }: { item: AskDigestItem }) {
       <span className="w-25 shrink-0 truncate rounded-xs bg-control px-1 py-px text-center text-2xs font-medium text-muted uppercase">
         {label}
       </span>
-      <span className="truncate">{title}</span>
+      <span dir="auto" className="truncate">
+        {title}
+      </span>
     </SourceLink>
   );
 }

@@ -99,7 +99,7 @@ function AuditRow({ entry, isFirst }: { entry: BrainAuditEntry; isFirst: boolean
   const { actorName, actorUserId, action, target, createdAt } = entry;
   return (
     <div className={cn('flex h-9 items-center gap-3 px-4', !isFirst && 'box-content border-t border-line')}>
-      <p title={target} className="min-w-0 flex-1 truncate text-ui text-muted">
+      <p dir="auto" title={target} className="min-w-0 flex-1 truncate text-ui text-muted">
         <span className="font-medium text-ink">{actorName || (actorUserId ? 'Teammate' : 'Nuvra')}</span>{' '}
         {ACTION_LABEL[action] ?? action} {target && <span className="font-mono text-xs text-secondary">{target}</span>}
       </p>

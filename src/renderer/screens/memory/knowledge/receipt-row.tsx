@@ -14,7 +14,11 @@ export function ReceiptRow({ r }: { r: MemoryReceipt }) {
         {r.stale && <Badge tone="warning">memory changed since</Badge>}
         <span className="shrink-0 text-xs text-faint tabular-nums">{timeAgo(r.createdAt)}</span>
       </div>
-      {r.titles.length > 0 && <p className="line-clamp-2 text-sm break-words text-muted">{r.titles.join(' · ')}</p>}
+      {r.titles.length > 0 && (
+        <p dir="auto" className="line-clamp-2 text-sm break-words text-muted">
+          {r.titles.join(' · ')}
+        </p>
+      )}
       <p className="truncate font-mono text-2xs text-faint">
         q#{r.queryHash} · {r.chars} chars{r.requestIds[0] && ` · req ${r.requestIds[0].slice(0, 12)}`}
       </p>

@@ -36,7 +36,7 @@ export function SkillOverview({ editing, catalog }: Props) {
         ) : (
           <>
             <div className="flex items-start gap-4">
-              <p className="min-w-0 flex-1 break-words text-secondary">
+              <p dir="auto" className="min-w-0 flex-1 break-words text-secondary">
                 {draft.description || skill?.description || 'No description yet.'}
               </p>
               {canEdit && (

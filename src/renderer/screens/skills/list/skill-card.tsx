@@ -29,7 +29,9 @@ export const SkillCard = memo(function SkillCard({ skill, org }: { skill: Skill;
       <div className="flex items-center gap-2.5">
         <PublisherMark publisher={publisher} size={32} />
         <div className="min-w-0 flex-1">
-          <h3 className="truncate font-medium text-ink">{name}</h3>
+          <h3 dir="auto" className="truncate font-medium text-ink">
+            {name}
+          </h3>
           <p className="truncate text-xs text-muted">{category ? `${from} · ${category}` : from}</p>
         </div>
         {visibility && (
@@ -38,7 +40,9 @@ export const SkillCard = memo(function SkillCard({ skill, org }: { skill: Skill;
           </span>
         )}
       </div>
-      <p className="line-clamp-2 text-sm break-words text-secondary">{description || 'No description'}</p>
+      <p dir="auto" className="line-clamp-2 text-sm break-words text-secondary">
+        {description || 'No description'}
+      </p>
       <div className="mt-auto flex items-center gap-1.5">
         {category && <CategoryPill>{category}</CategoryPill>}
         <SkillSourceBadge provider={skill.sourceProvider} />

@@ -31,7 +31,9 @@ export function SceneLayout({ snapshot: { swarm, agents, tasks }, errors, onExit
             ← Swarms
           </Link>
           <StatusPill status={swarm.status} />
-          <h1 className="truncate font-medium text-ink">{swarm.title}</h1>
+          <h1 dir="auto" className="truncate font-medium text-ink">
+            {swarm.title}
+          </h1>
         </header>
         <div className="pointer-events-auto flex flex-col gap-2 rounded-md bg-raised">{errors}</div>
       </div>

@@ -53,7 +53,9 @@ const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: { swarm: Swa
             </span>
             <ModelChip modelId={swarm.modelId} backend={swarm.backend} className="shrink-0 @max-3xl:max-w-32" />
           </div>
-          <p className="truncate text-sm text-muted">{swarm.goal}</p>
+          <p dir="auto" className="truncate text-sm text-muted">
+            {swarm.goal}
+          </p>
         </div>
         <div className="flex items-center gap-4 text-sm text-muted tabular-nums">
           <span title="Agents running / total" className="flex min-w-11 items-center gap-1">

@@ -86,7 +86,7 @@ function HypothesisRow({ hypothesis, place, author, isOpen, onToggle }: RowProps
         <ChevronIcon expanded={isOpen} size={14} sideways className="text-muted" />
       )}
       <span className="min-w-0 flex-1">
-        <span title={title} className="block truncate font-medium text-ink">
+        <span dir="auto" title={title} className="block truncate font-medium text-ink">
           {title}
         </span>
         <span className="block truncate text-sm text-muted">
