@@ -11,10 +11,12 @@ const MAX_DIFFERENCES = 400;
 
 /**
  * What changed between two texts, given as lines. Lines that occur once in both are matched first, as a person would,
- * so that braces and blank lines can't pair up across blocks; the rest is compared between them.
+ * so that braces and blank lines can't pair up across blocks; the rest is compared between them. After `maxSteps`, all
+ * that is left changed.
  */
-export function diffLines(old: string[], now: string[]): LineChange[] {
+export function diffLines(old: string[], now: string[], maxSteps = Infinity): LineChange[] {
   const changes: LineChange[] = [];
+  let steps = 0;
   const open: LineChange[] = [{ from: 0, to: old.length, newFrom: 0, newTo: now.length }];
   for (let range = open.pop(); range; range = open.pop()) {
     let { from, to, newFrom, newTo } = range;
@@ -28,7 +30,11 @@ export function diffLines(old: string[], now: string[]): LineChange[] {
     }
     if (from === to && newFrom === newTo) continue;
     const rest = { from, to, newFrom, newTo };
-    const matches = from < to && newFrom < newTo ? (uniqueMatches(old, now, rest) ?? commonLines(old, now, rest)) : [];
+    const lines = to - from + (newTo - newFrom);
+    // One for each line, and for lines that occur more than once those of the search, which are shorter.
+    steps += lines + Math.min(lines, MAX_DIFFERENCES) ** 2 / 16;
+    const isCompared = from < to && newFrom < newTo && steps <= maxSteps;
+    const matches = isCompared ? (uniqueMatches(old, now, rest) ?? commonLines(old, now, rest)) : [];
     if (matches.length === 0) {
       changes.push(rest);
       continue;
@@ -62,18 +68,24 @@ type Match = [line: number, newLine: number];
 const NOWHERE = -1;
 const TWICE = -2;
 
-/** The longest row of lines that occur once on each side, in the same order on both. Undefined when there are none. */
+/**
+ * The longest row of lines that occur once on each side, in the same order on both. Undefined when only others are on both
+ * sides.
+ */
 function uniqueMatches(old: string[], now: string[], { from, to, newFrom, newTo }: LineChange): Match[] | undefined {
   const places = new Map<string, number>();
   for (let line = from; line < to; line++) places.set(old[line]!, places.has(old[line]!) ? TWICE : line);
   const newPlaces = new Int32Array(to - from).fill(NOWHERE);
+  let isShared = false;
   for (let newLine = newFrom; newLine < newTo; newLine++) {
-    const line = places.get(now[newLine]!) ?? TWICE;
+    const line = places.get(now[newLine]!);
+    if (line === undefined) continue;
+    isShared = true;
     if (line !== TWICE) newPlaces[line - from] = newPlaces[line - from] === NOWHERE ? newLine : TWICE;
   }
   const unique: Match[] = [];
   for (const [at, newLine] of newPlaces.entries()) if (newLine >= 0) unique.push([from + at, newLine]);
-  if (unique.length === 0) return undefined;
+  if (unique.length === 0) return isShared ? undefined : [];
 
   // Patience sorting: each pile's top is the lowest end of a row of that length.
   const tops: number[] = [];
