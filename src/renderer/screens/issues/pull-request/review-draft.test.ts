@@ -37,6 +37,14 @@ test.each<[string, string[], number | null]>([
   expect(placeNow([file(now)], commentOn(file([...PAY, ...REFUND]), 4))).toEqual(place);
 });
 
+test.each(['a', 'b', 'c'])('a comment on the short function %s goes with it, and never to another like it', (name) => {
+  const all = (names: string) => [...names].flatMap((each) => [`function ${each}() {`, '  return null;', '}']);
+  const comment = commentOn(file(all('abc')), 3 * 'abc'.indexOf(name) + 2);
+  const line = 3 * 'zabc'.indexOf(name) + 2;
+  expect(placeNow([file(all('zabc'))], comment)).toEqual({ path: 'pay.ts', line });
+  expect(placeNow([file(all('abc'.replace(name, '')))], comment)).toBeNull();
+});
+
 test('a comment stays in a file that no push has changed, and goes with one that is renamed twice', () => {
   const twice = [...PAY, ...PAY];
   const comment = commentOn(file(twice, { path: 'fee.ts', previousPath: 'pay.ts' }), 10);

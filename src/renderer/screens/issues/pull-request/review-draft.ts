@@ -24,11 +24,11 @@ export interface ReviewDraft {
 
 export const EMPTY_REVIEW: ReviewDraft = { text: '', comments: [] };
 
-/** What stands near a line and tells it from others. Brackets are everywhere. */
+/** What stands near a line, above or below it, and tells it from others. Brackets are everywhere. */
 const linesAround = (lines: Map<number, string>, line: number): string[] =>
   [-3, -2, -1, 1, 2, 3].flatMap((step) => {
     const text = lines.get(line + step) ?? '';
-    return /[\p{L}\p{N}]/u.test(text) ? text.slice(0, 200) : [];
+    return /[\p{L}\p{N}]/u.test(text) ? `${Math.sign(step)} ${text.slice(0, 200)}` : [];
   });
 
 /** One for each line. */
@@ -74,7 +74,7 @@ export function placeNow(files: PullRequestFile[], comment: PendingLineComment):
     .sort((a, b) => b.near - a.near);
   const [best, next] = places;
   // A single line around it tells nothing when it has changed as well.
-  const isSure = best && best.near !== next?.near && (around.length < 2 || 2 * best.near >= around.length);
+  const isSure = best && best.near !== next?.near && (around.length < 2 || 2 * best.near > around.length);
   return isSure ? { path: best.path, line: best.line } : null;
 }
 
