@@ -42,6 +42,8 @@ test('files, talk and checks come from GitHub, over all pages, and are asked for
   });
   for (let count = 0; count < 120; count++) github.addComment(pull, { login: 'colleague', body: `Comment ${count}` });
   github.addComment(pull, { login: null, body: 'Outdated', path: 'a.txt', line: 3, isOutdated: true });
+  const verdict = { state: 'CHANGES_REQUESTED', body: 'Pay me' };
+  github.addReview(pull, { login: 'stranger', association: 'CONTRIBUTOR', ...verdict });
   pull.requestedReviewers = ['colleague'];
   github.checkRuns.push(
     { name: 'skipped', status: 'completed', conclusion: 'skipped' },

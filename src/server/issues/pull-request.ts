@@ -19,7 +19,7 @@ import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { dropIssue, finishIssue, reopenIssue } from './actions';
 import { type IssueRow, issueFor } from './issue';
-import { lastLook, reviewDecision, withOwnReviews } from './review';
+import { lastLook, latestVerdicts, ofTeam, reviewDecision, withOwnReviews } from './review';
 
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
@@ -94,10 +94,11 @@ export async function readBundle(
   ]);
   const isNews = since && !isHead(pull, since);
   const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
+  const verdicts = await ofTeam(repository, latestVerdicts(reviews));
   const { awaitsReview, ...detail } = pull;
   const login = own.login;
   return {
-    detail: { ...detail, reviewDecision: reviewDecision(reviews, awaitsReview) },
+    detail: { ...detail, reviewDecision: reviewDecision(verdicts, awaitsReview) },
     files,
     filesTruncated: files.length < pull.changedFiles,
     reviews: reviews.map(({ isInsider: _, reviewer: __, ...review }) => review),

@@ -147,8 +147,8 @@ export function latestVerdicts(reviews: KnownReview[]): KnownReview[] {
   return [...new Map(verdicts.map((review) => [review.reviewer, review])).values()];
 }
 
-export function reviewDecision(reviews: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
-  const latest = latestVerdicts(reviews).map(({ state }) => state);
+export function reviewDecision(verdicts: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
+  const latest = verdicts.map(({ state }) => state);
   if (latest.includes('CHANGES_REQUESTED')) return 'changes_requested';
   if (latest.includes('APPROVED')) return 'approved';
   return awaitsReview ? 'pending' : 'none';
