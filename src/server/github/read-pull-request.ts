@@ -12,8 +12,9 @@ import { cut } from '../../common/shorten';
 import type { GithubRepository } from './repository';
 
 const MAX_FILES = 300;
-/** Of the code that a comment stands on, which ends with the commented line. */
-const MAX_CODE_LINES = 12;
+/** Of the code that a comment stands on, which ends with the last marked line, besides the marked ones. */
+const CODE_LINES = 12;
+const MAX_CODE_LINES = 100;
 const MAX_CODE_WIDTH = 200;
 const MAX_LOOKS = 3;
 const LOOK_AGAIN_MS = 1000;
@@ -140,13 +141,12 @@ const review = z
     }),
   );
 
-const endOfHunk = text.transform((hunk) =>
+const endOfHunk = (hunk: string, lines: number) =>
   hunk
     .split('\n')
-    .slice(-MAX_CODE_LINES)
+    .slice(-Math.min(lines, MAX_CODE_LINES))
     .map((line) => cut(line, MAX_CODE_WIDTH))
-    .join('\n'),
-);
+    .join('\n');
 const commentedCode = z.object({
   line: z.number().nullish(),
   original_line: z.number().nullish(),
@@ -154,7 +154,7 @@ const commentedCode = z.object({
   original_start_line: z.number().nullish(),
   side: text,
   start_side: text,
-  diff_hunk: endOfHunk,
+  diff_hunk: text,
 });
 
 function codeOf(each: z.output<typeof commentedCode>): CommentedCode {
@@ -162,7 +162,9 @@ function codeOf(each: z.output<typeof commentedCode>): CommentedCode {
   const [first, last] = isOutdated ? [each.original_start_line, each.original_line] : [each.start_line, each.line];
   const at = (line: number | null | undefined, side: string) =>
     line ? { line, isFormer: side === 'LEFT' } : undefined;
-  return { from: at(first, each.start_side || each.side), to: at(last, each.side), isOutdated, hunk: each.diff_hunk };
+  const marked = first && last ? Math.abs(last - first) : 0;
+  const hunk = endOfHunk(each.diff_hunk, CODE_LINES + marked);
+  return { from: at(first, each.start_side || each.side), to: at(last, each.side), isOutdated, hunk };
 }
 
 /** GitHub numbers the two kinds apart. */

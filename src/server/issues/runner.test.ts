@@ -155,6 +155,8 @@ test('a comment from GitHub names the lines that its author marked, with their c
   from('Both', { from: { line: 2 } });
   from('Why?', { line: 2, side: 'LEFT' });
   from('Swapped', { line: 2, from: { line: 2, side: 'LEFT' } });
+  const lines = Array.from({ length: 31 }, (_, at) => `+${at + 10}\n`).join('');
+  from('All of it', { line: 40, from: { line: 10 }, hunk: `@@ -9,0 +10,31 @@\n${lines}` });
   from('Former', { isOutdated: true, hunk: `@@ -1 +1,40 @@\n${'+long\n'.repeat(40)}+${'x'.repeat(5000)}` });
   await world.act(issue, 'run-now');
   const { run, end } = await world.agentOf(issue);
@@ -162,6 +164,7 @@ test('a comment from GitHub names the lines that its author marked, with their c
     'a.txt, line 2 to line 3:\n> @@ -1,3 +1,3 @@\n>  one\n> -two\n> +2\n>  three\nBoth',
     'a.txt, old line 2:\n> @@ -1,3 +1,3 @@\n>  one\n> -two\nWhy?',
     'a.txt, old line 2 to line 2:\n',
+    'a.txt, line 10 to line 40:\n> @@ -9,0 +10,31 @@\n> +10\n',
     'a.txt:3, as it was then:\n> +long\n',
   ])
     expect(run.prompt).toContain(`colleague commented on ${told}`);
