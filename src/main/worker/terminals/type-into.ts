@@ -2,8 +2,8 @@ import { writeSync } from 'node:fs';
 import type { ReadStream } from 'node:tty';
 import type { IPty } from '@lydell/node-pty';
 
-/** How soon a program is tried again that hasn't read yet what was typed before. */
-const RETRY_MS = 20;
+/** How soon a program is tried again that hasn't read yet what was typed before, at first and after a while. */
+const RETRY_MS = { first: 2, last: 250 };
 
 /**
  * Types into a shell as fast as its programs read. The shell's own `write` waits for them and lets nothing else of this
@@ -14,14 +14,20 @@ export function typeInto(shell: IPty): (data: string) => void {
   const { fd, _socket: stream } = shell as unknown as { fd: number; _socket: ReadStream };
   let waiting = Buffer.alloc(0);
   let timer: NodeJS.Timeout | null = null;
+  let retryMs = RETRY_MS.first;
   const write = () => {
     timer = null;
     try {
       // Once the stream is closed the system gives its number to another file.
-      while (waiting.length > 0 && !stream.destroyed) waiting = waiting.subarray(writeSync(fd, waiting));
+      while (waiting.length > 0 && !stream.destroyed) {
+        waiting = waiting.subarray(writeSync(fd, waiting));
+        retryMs = RETRY_MS.first;
+      }
     } catch (error) {
       // Any other failure means that the shell has ended.
-      if ((error as NodeJS.ErrnoException).code === 'EAGAIN') timer = setTimeout(write, RETRY_MS);
+      if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') return;
+      timer = setTimeout(write, retryMs);
+      retryMs = Math.min(2 * retryMs, RETRY_MS.last);
     }
   };
   return (data) => {
