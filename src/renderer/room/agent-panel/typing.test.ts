@@ -33,7 +33,7 @@ function typeThroughBreak(before: string | undefined, after: string | undefined,
 test.each([
   ['what has no confirmation is sent again', 'one', 'one', 60_000, 'a1 b2 b2 c3 d4 e5 f6', false],
   ['an older machine gets nothing without its beginning', undefined, undefined, 60_000, 'a b f', true],
-  ['what was typed long ago is dropped whole', 'one', 'one', 600_000, 'a1 b2 d1 e2 f3', true],
+  ['what was typed long ago is dropped whole', 'one', 'one', 120_000, 'a1 b2 d1 e2 f3', true],
   ['another shell gets only what is begun in it', 'one', 'another', 60_000, 'a1 b2 f1', true],
 ])('after a break %s', (_what, before, after, awayMs, typed, isDropped) => {
   expect(typeThroughBreak(before, after, awayMs)).toEqual({ typed, isDropped });
