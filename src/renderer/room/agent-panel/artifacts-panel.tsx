@@ -5,8 +5,10 @@ import { IconButton } from '../../kit/icon-button';
 import { Tabs } from '../../kit/tabs';
 import { listen } from '../../lib/listen';
 import { writeStored } from '../../lib/page-storage';
+import { sharesFolder } from '../agent-status/workspace-git';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
+import { resolveAgentRunStatus } from '../live/agent-status';
 import { ArtifactsBrowser } from './artifacts-browser';
 import { SandboxFilesView } from './files-view';
 import { SandboxGitView } from './git-view';
@@ -103,7 +105,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
         {agent && active === 'git' && (
           <AgentGit
             key={agent.id}
-            agentId={agent.id}
+            agent={agent}
             computer={agent.machineOwner && computer}
             width={width}
             isRunning={isRunning}
@@ -145,27 +147,35 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
 }
 
 interface GitProps {
-  agentId: string;
+  agent: RoomAgent;
   computer?: string;
   width: number;
   isRunning: boolean;
   onOpenTerminal?: () => void;
 }
 
-function AgentGit({ agentId, ...rest }: GitProps) {
+function AgentGit({ agent, ...rest }: GitProps) {
   const { roomId, socket, canWork, isArchived } = useRoomContext();
   const whyNot = isArchived ? ARCHIVED : 'Viewers can read changes, but not act on them.';
   const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
     pendingApprovals.some(
       (request) =>
-        request.agentId === agentId && request.driverUserId === userId && request.toolName.startsWith('git '),
+        request.agentId === agent.id && request.driverUserId === userId && request.toolName.startsWith('git '),
+    ),
+  );
+  const isAtWork = useRoomValue(({ agents, statusByAgent }) =>
+    agents.some(
+      (other) =>
+        (other.id === agent.id || sharesFolder(agent, other)) &&
+        resolveAgentRunStatus(other, statusByAgent) === 'running',
     ),
   );
   return (
     <SandboxGitView
       roomId={roomId}
-      agentId={agentId}
+      agentId={agent.id}
       socket={socket}
+      isAtWork={isAtWork}
       awaitsApproval={awaitsApproval}
       lockReason={canWork ? undefined : whyNot}
       {...rest}

@@ -8,6 +8,7 @@ interface GitActions extends Git {
   tick: (path: string, isStaged: boolean) => void;
   /** An action is running, or the person may start none. */
   locked: boolean;
+  isAtWork: boolean;
   awaitsApproval: boolean;
 }
 

@@ -25,6 +25,8 @@ const ROW_PX = 30;
 
 interface Props extends GitPlace {
   width: number;
+  /** An agent is editing the folder, be it another one than that of the view. */
+  isAtWork?: boolean;
   /** The room is deciding about an action of this person. */
   awaitsApproval?: boolean;
   /** Why the person can only read. */
@@ -34,7 +36,7 @@ interface Props extends GitPlace {
 
 /** An agent's git state and what people do with it. The caller keys it by the agent. */
 export function SandboxGitView(props: Props) {
-  const { roomId, agentId, width, awaitsApproval = false, lockReason, onOpenTerminal } = props;
+  const { roomId, agentId, width, isAtWork = false, awaitsApproval = false, lockReason, onOpenTerminal } = props;
   const git = useGit(props);
   const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
   const [layout, setLayout] = useState<DiffFormat>();
@@ -88,7 +90,9 @@ export function SandboxGitView(props: Props) {
   );
 
   return (
-    <GitActionsContext value={{ ...git, snapshot, tick, awaitsApproval, locked: Boolean(git.busy || lockReason) }}>
+    <GitActionsContext
+      value={{ ...git, snapshot, tick, isAtWork, awaitsApproval, locked: Boolean(git.busy || lockReason) }}
+    >
       <ListAndDetail
         listWidth={split ? Math.min(380, Math.round(width * 0.42)) : null}
         isOpen={Boolean(change ?? commit)}

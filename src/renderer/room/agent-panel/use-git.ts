@@ -158,9 +158,9 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
         for (;;) {
           // Others may have worked in the folder since it was shown, or while the question stood.
           const question = asks((await fetchWorkspaceGit(roomId, agentId)).changes, computer);
-          if (!question?.paths.some((path) => !agreed.has(path))) return true;
+          if (!question?.about.some((thing) => !agreed.has(thing))) return true;
           if ((await ask(question)) === null) return false;
-          for (const path of question.paths) agreed.add(path);
+          for (const thing of question.about) agreed.add(thing);
         }
       };
       const send = async () => {

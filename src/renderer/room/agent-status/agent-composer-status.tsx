@@ -7,15 +7,7 @@ import { useAnswersFor } from '../../lib/resource';
 import { useRoomValue } from '../context/room-context';
 import { BranchName, ComposerBranchMenu } from './composer-branch-menu';
 import { ContextUsage, contextUsage } from './context-usage';
-import { subscribeWorkspaceGit, type WorkspaceGitNews } from './workspace-git';
-
-/** Two agents in one folder are always on the same branch. */
-const sharesFolder = (agent: RoomAgent, other?: RoomAgent) =>
-  agent.runtime === 'local' &&
-  other?.runtime === 'local' &&
-  Boolean(agent.repoPath) &&
-  agent.repoPath === other.repoPath &&
-  agent.machineId === other.machineId;
+import { sharesFolder, subscribeWorkspaceGit, type WorkspaceGitNews } from './workspace-git';
 
 const hasLocalRepo = ({ runtime, repoPath, machineId }: RoomAgent) =>
   runtime === 'local' && Boolean(repoPath || machineId);

@@ -1,4 +1,5 @@
 /** Every view of an agent's branch in the window hears of a switch that is made in one of them. */
+import type { RoomAgent } from '../../../common/rooms';
 import { listen } from '../../lib/listen';
 
 const WORKSPACE_GIT_EVENT = 'nuvra-workspace-git';
@@ -9,6 +10,14 @@ export interface WorkspaceGitNews {
   /** Null while no branch is checked out. */
   branch: string | null;
 }
+
+/** Two agents in one folder are always on the same branch. */
+export const sharesFolder = (agent: RoomAgent, other?: RoomAgent): boolean =>
+  agent.runtime === 'local' &&
+  other?.runtime === 'local' &&
+  Boolean(agent.repoPath) &&
+  agent.repoPath === other.repoPath &&
+  agent.machineId === other.machineId;
 
 export function publishWorkspaceGit(roomId: string, agentId: string, branch?: string | null): void {
   const detail: WorkspaceGitNews = { roomId, agentId, branch: branch || null };
