@@ -127,6 +127,7 @@ async function evening(seed: number) {
   }
   for (const name of ['One', 'Two']) {
     const room = (await owner.call('POST', '/rooms', { name, orgId })).body.id;
+    await member.call('POST', `/rooms/${room}/open`);
     for (let count = 0; count < 3; count++)
       addPull(thing('session', ''), room, ['open', 'merged', 'closed', 'reverted']);
     for (const status of ['running', 'asks', 'failed', 'aborted', 'done', 'done']) {
@@ -264,9 +265,9 @@ const EXPECTED: [title: string, Asked, (things: Thing[], since: number) => Thing
 ];
 
 const waitsForOwner = ({ kind, status, pull, by, at }: Thing, since: number): boolean => {
-  if (kind === 'run') return status === 'asks' && by === owner.id;
-  // Those of somebody who has left wait for whoever manages the workspace.
+  // What somebody who has left was asked waits for the host, and for whoever manages the workspace.
   if (by === member.id || kind === 'automation') return false;
+  if (kind === 'run') return status === 'asks';
   if (kind === 'issue') return ['needs_input', 'in_review', 'failed'].includes(status);
   return pull === 'open' || ['awaiting_approval', 'paused'].includes(status) || (status === 'failed' && at >= since);
 };
