@@ -38,22 +38,38 @@ const CODE = `:is(${MONO}, ${MONO} *):is(${KEEPS_BLANKS}):not(pre, pre *)`;
 
 /** Lines of code among other text, as of a diff, become a block: outside of one the blanks before them are lost. */
 function restoreCode(page: Document): void {
+  // Each text is read once: a paragraph may hold thousands of pieces of code.
+  const texts = new Map<Element, string>();
+  const textOf = (place: Element) => {
+    if (!texts.has(place)) texts.set(place, place.textContent.trim());
+    return texts.get(place);
+  };
   const isLine = (part: Element) =>
+    !part.closest('li') &&
     !part.parentElement?.closest(CODE) &&
-    part.closest('td, p, div, body')?.textContent?.trim() === part.textContent?.trim();
-  const lines = [...page.querySelectorAll(CODE)].filter(isLine);
-  const between = page.createRange();
-  let block: Element;
-  for (const [at, line] of lines.entries()) {
-    if (at > 0) between.setStartAfter(lines[at - 1]!);
-    between.setEndBefore(line);
-    if (at === 0 || between.toString().trim()) {
-      block = page.createElement('pre');
-      (line.closest('table') ?? line).before(block);
-    } else block!.append('\n');
-    block!.append(line.textContent!);
+    textOf(part.closest('td, p, div, body')!) === part.textContent.trim();
+  const lines = new Set<Node>([...page.querySelectorAll(CODE)].filter(isLine));
+  const places = new Set<Element>();
+  const parts = page.createTreeWalker(page.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  let block: Element | null = null;
+  let line: Element | null = null;
+  while (lines.size > 0 && parts.nextNode()) {
+    const part = parts.currentNode;
+    if (lines.has(part)) {
+      line = part as Element;
+      const place = line.closest('table') ?? line.closest('p, div') ?? line;
+      places.add(place);
+      if (block) block.append('\n');
+      else {
+        block = page.createElement('pre');
+        place.before(block);
+      }
+      for (const end of line.querySelectorAll('br, div, p')) if (end.nextSibling) end.after('\n');
+      block.append(line.textContent);
+      line.textContent = '';
+    } else if (part.nodeValue?.trim()) block = null;
   }
-  for (const line of lines) line.remove();
+  for (const place of places) if (!place.textContent.trim()) place.remove();
 }
 
 /** What the clipboard holds of a page or letter, with its lists and code as such. */
