@@ -19,7 +19,7 @@ export function ThinkingBlock({ text, streaming = false }: { text: string; strea
         type="button"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
-        className="-ml-0.5 flex h-7 items-center gap-1 rounded-sm pr-1.5 text-muted transition-colors duration-(--time-hover) hover:text-ink"
+        className="-ml-0.5 flex h-7 items-center gap-1 rounded-sm pr-1.5 text-muted select-none transition-colors duration-(--time-hover) hover:text-ink"
       >
         <ChevronIcon expanded={open} size={14} sideways />
         {streaming ? 'Thinking' : 'Thought'}

@@ -19,7 +19,7 @@ interface Props {
 export const countReplies = (count: number): string => counted(count, 'reply', 'replies');
 
 const LINK =
-  'mt-1 -ml-1.5 flex h-7 max-w-full items-center gap-1.5 rounded-md px-1.5 text-sm whitespace-nowrap transition-colors duration-(--time-hover) hover:bg-control';
+  'mt-1 -ml-1.5 flex h-7 max-w-full items-center gap-1.5 rounded-md px-1.5 text-sm whitespace-nowrap select-none transition-colors duration-(--time-hover) hover:bg-control';
 
 /** Posts are rendered once, so the time keeps itself current. */
 function Ago({ ts }: { ts: number }) {

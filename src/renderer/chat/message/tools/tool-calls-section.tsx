@@ -47,7 +47,7 @@ export function ToolCallsSection({ steps, defaultExpanded = false, onRevertMessa
         type="button"
         aria-expanded={expanded}
         onClick={() => setExpanded(!expanded)}
-        className="flex h-7 max-w-full items-center gap-2 rounded-md whitespace-nowrap text-secondary transition-colors duration-(--time-hover) hover:text-ink"
+        className="flex h-7 max-w-full items-center gap-2 rounded-md whitespace-nowrap text-secondary select-none transition-colors duration-(--time-hover) hover:text-ink"
       >
         <StackedIcons calls={calls} />
         <span className="tabular-nums">{usedTools(calls.length)}</span>
