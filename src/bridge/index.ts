@@ -48,7 +48,7 @@ if (transmit && window === window.top && location.origin === origin) {
       pickFolder((channel, ...args) => connection.request(channel, args), dialog, start),
   });
   // First, so that an open menu gets the keys before a dialog does.
-  if (!launch.isDev) offerEditMenu(platform === 'darwin');
+  if (!launch.isDev) offerEditMenu(platform === 'darwin', () => connection.send({ type: 'paste' }));
   captureDialogKeys();
   restrainBrowser({ isDev: launch.isDev, isMac: platform === 'darwin' }, (url) =>
     connection.send({ type: 'leave', url }),

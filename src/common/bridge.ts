@@ -69,7 +69,9 @@ export type FromPage =
   /** The window got or lost the focus, or was moved, resized, hidden or shown. */
   | { type: 'window'; focused?: boolean; moved?: boolean }
   /** A link or a script of the page leads out of the application. */
-  | { type: 'leave'; url: string };
+  | { type: 'leave'; url: string }
+  /** Pages may not call the browser's own paste, and read only a part of what the clipboard holds. */
+  | { type: 'paste' };
 
 export type ToPage =
   | ({ type: 'answer' } & Outcome)

@@ -276,6 +276,16 @@ test('the right mouse button offers cut, copy and paste where they apply, and ne
   await page.locator('p').selectText();
   await choose('p', 'ArrowDown');
   await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toBe('Plain');
+
+  // What only pages know of a copy is there for the menu as it is for the keys.
+  await page.evaluate(`addEventListener('copy', (event) => {
+      event.preventDefault();
+      event.clipboardData.setData('text/markdown', '**Plain**');
+    }, { once: true });
+    addEventListener('paste', ({ clipboardData }) => { window.pasted = clipboardData.getData('text/markdown'); });`);
+  await choose('p', 'ArrowDown');
+  await choose('textarea', 'ArrowDown');
+  await expect.poll(() => page.evaluate('window.pasted')).toBe('**Plain**');
 });
 
 test('where links reach nobody, a window without the bridge signs in, stays on the server and tells the link', async () => {

@@ -8,7 +8,7 @@ import type { Rect, ShellWindow, WindowEvents, WindowOptions } from '../shell';
 import { linkPage, type PageLink } from './page-link';
 import type { Pipe, Session } from './pipe';
 
-export type PageMessage = Exclude<FromPage, { type: 'task-done' | 'window' }>;
+export type PageMessage = Exclude<FromPage, { type: 'task-done' | 'window' | 'paste' }>;
 
 export interface WindowPorts {
   /** The origin of our pages. */
@@ -158,6 +158,10 @@ export class ChromiumWindow implements ShellWindow {
     if (message.type === 'window') {
       if (message.focused !== undefined) this.noteFocus(message.focused);
       if (message.moved) this.readState().catch(() => {});
+      return;
+    }
+    if (message.type === 'paste') {
+      this.contact?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] }).catch(() => {});
       return;
     }
     if (message.type === 'message') {
