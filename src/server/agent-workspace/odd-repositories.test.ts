@@ -417,11 +417,13 @@ test('an update after a push merges, and a conflict in it is resolved in the pan
   expect((await act('sync')).body.error).toMatch('Merge conflict in app.ts');
   const resolvable = async () => (await look()).body.changes;
   expect((await look()).body).toMatchObject({ branch: 'feature', mergeInProgress: true, rebaseInProgress: false });
-  expect(await resolvable()).toEqual([{ path: 'app.ts', status: 'UU', staged: true }]);
+  expect(await resolvable()).toEqual([{ path: 'app.ts', status: 'UU', staged: true, version: expect.any(String) }]);
   expect((await act('stage', { paths: ['app.ts'] })).body.error).toMatch('Resolve the conflicts in app.ts');
   expect((await act('checkout', { branch: 'main' })).body.error).toMatch('abort the merge');
   writeFiles(folder, { 'app.ts': 'both\n' });
-  expect(await resolvable()).toEqual([{ path: 'app.ts', status: 'UU', staged: true, resolved: true }]);
+  expect(await resolvable()).toEqual([
+    { path: 'app.ts', status: 'UU', staged: true, resolved: true, version: expect.any(String) },
+  ]);
   await act('stage', { paths: ['app.ts'] });
   expect((await act('continue')).body).toMatchObject({ mergeInProgress: false, changes: [], integrationBehind: 0 });
   // Nothing that was pushed was made anew, so the next push is taken.
