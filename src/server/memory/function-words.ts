@@ -23,7 +23,10 @@ const LANGUAGES = [
 });
 
 /** Of a text in English, which may also hold an "EST" or an "et al.". */
-const ENGLISH = new Set('the of to is are and for with that this it be not do from at by as or if use add'.split(' '));
+const ENGLISH = new Set(
+  `the of to is are and for with that this it be not do from at by as or if use add
+   did how what when where who why`.split(/\s+/),
+);
 
 const WORD = /[\p{L}\p{M}]+/gu;
 
