@@ -143,6 +143,11 @@ test('an agent asks whoever gave it the work, and the host once they can’t ans
   const letDirect = (controlMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { controlMode });
   await letDirect('host');
   expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
+  await letDirect('driver');
+  expect(await asks(editor)()).toBe(true);
+  updateSeat(server.ctx.db, agentId, { driver_id: owner.id });
+  expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
+  updateSeat(server.ctx.db, agentId, { driver_id: null });
   await letDirect('open');
   const run = await instruct(window, 'And the rest');
   await change('viewer');
