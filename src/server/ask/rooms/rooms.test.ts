@@ -92,6 +92,15 @@ test.each<[string, string, SpaceMeta?]>([
   expect(JSON.stringify(await decisions())).not.toContain('secret');
 });
 
+test('the question that it answers unasked is no reply that it quotes', async () => {
+  const farm = await world.openRoom('Farm');
+  await world.owner.call('PATCH', `/rooms/${farm.id}/spaces/general`, { ambientVorn: true });
+  const { id: threadId } = await farm.post('The llama costs 60 euros a day.');
+  await farm.post('What does the llama cost a day?', { threadId }, await farm.admit(world.member));
+  const answer = await vi.waitUntil(() => farm.host.messages.find(({ space }) => space?.ambient));
+  expect(answer.content).toMatch(/> The llama costs 60 euros a day\.\n>\n> — Owner/);
+});
+
 test('it steps in when it is sure, never answers itself, and six times an hour at most', async () => {
   await world.remember('Backups', 'Backups run at night.');
   const usedBefore = (await world.member.call('GET', `${world.base}/settings`)).body.questionsToday;

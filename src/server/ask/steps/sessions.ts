@@ -43,7 +43,7 @@ function foundMessage(search: WordSearch, row: CapturedRow): Found | undefined {
   const room = roomById(db, row.room_id)!;
   const undone = speaksOfUndone(db, { id: row.message_id, roomId: room.id, runId: row.run_id });
   const by = [row.author_name, row.run_id && onlyIn(db, [row.run_id])].filter(Boolean).join(', ');
-  const replies = repliesAfter(db, row);
+  const replies = repliesAfter(db, row).filter(({ message_id }) => message_id !== search.judgedPostId);
   const talk = lastWordsOn(row, replies);
   return {
     kind: 'room',
