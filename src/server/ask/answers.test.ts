@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AskMessage } from '../../common/ask';
 import { DAY_MS } from '../../common/durations';
 import { insertIssue, updateIssue } from '../issues/issue';
+import { insertMemory } from '../memory/memory';
 import { ownTexts } from '../search/search-index';
 import { dayOf } from '../search/words';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
@@ -181,6 +182,36 @@ test('a post is quoted with what changed it since, once, and opens in its sessio
     ].join('\n'),
   ]);
   expect(sources[0]!.href).toBe(`/room/${room.id}?message=${threadId}&words=A+llama+costs+60+euros+a+day.`);
+});
+
+test('a quote shows a long post whole beside a short reply, and a long reply beside a short post', async () => {
+  const shelves = `Each shelf is counted twice. ${'Nobody talks meanwhile. '.repeat(9)}The auditors get the sheets.`;
+  const { id: first } = await room.post(shelves);
+  await room.post('Thanks!', { threadId: first });
+  expect((await ask('How is each shelf counted?')).content).toContain(`> ${shelves}\n> - Owner: Thanks!`);
+
+  const { id: second } = await room.post('A gift card is valid for a year.');
+  const correction = `Sorry, I have asked ${'our lawyer and '.repeat(7)}Mia: it’s two years.`;
+  await room.post(correction, { threadId: second });
+  const { content, sources } = await ask('How long is a gift card valid?');
+  expect([content, sources[0]!.snippet]).toEqual([
+    expect.stringContaining(`> - Owner: ${correction}`),
+    expect.stringContaining(`- Owner: ${correction}`),
+  ]);
+});
+
+test('what a model made of many posts is quoted with all its lines, and opens itself', async () => {
+  const messageIds = [];
+  for (const text of ['Good morning!', 'The okapi is here.', 'It is hungry.'])
+    messageIds.push((await room.post(text)).id);
+  const content = 'The okapi gets:\n- hay at six\n- pears at nine\n- water at noon\n- figs at four\n- leaves at eight';
+  const fact = { title: 'Feeding', content, kind: 'note', source: 'chat_ingest', status: 'active' } as const;
+  const where = { orgId: world.orgId, tag: `room:${room.id}` } as const;
+  const { id } = insertMemory(world.server.ctx.db, { ...fact, ...where, author: { name: 'Owner' }, messageIds });
+  expect((await ask('What does the okapi get?')).sources[0]).toMatchObject({
+    snippet: content,
+    href: `/knowledge?org=${world.orgId}&memory=${id}`,
+  });
 });
 
 test('the answer under a question comes before a mere “I’ll look.” under the same one', async () => {

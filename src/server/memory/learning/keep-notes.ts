@@ -84,8 +84,8 @@ export function unlearn(ctx: ServerContext, orgId: string, from: 'run_ids' | 'ta
   for (const row of learned) retireMemory(ctx, row, {}, { mayReturn: true });
 }
 
-/** They stand as a list below what they are on. */
-const REPLIES = /\n- \d{1,2} \p{L}+ \d{4}: .* wrote: “.*”$/gmu;
+/** They stand as a list below what they are on: who wrote what. */
+export const REPLIES = /\n- \d{1,2} \p{L}+ \d{4}: (.*?) wrote: “(.*)”$/gmu;
 const MAX_REPLIES = 1000;
 
 const DECIDED_IN_CHAT = `org_id = @orgId AND tag = @tag AND status = 'active'
