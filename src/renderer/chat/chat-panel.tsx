@@ -211,7 +211,9 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   );
   const myUserId = useAuth().user?.id;
   const order = shown.findLast(({ role }) => role === 'user');
-  const isColleagues = order && order.senderUserId !== myUserId;
+  const [openedAt] = useState(shown.at(-1)?.ts ?? 0);
+  // The first that is found on an older page isn't new.
+  const isColleagues = order && order.ts > openedAt && order.senderUserId !== myUserId;
   const place = useTranscriptPlace(props);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
