@@ -200,18 +200,20 @@ test('a quote shows a long post whole beside a short reply, and a long reply bes
   ]);
 });
 
-test('what a model made of many posts is quoted with all its lines, and opens itself', async () => {
-  const messageIds = [];
-  for (const text of ['Good morning!', 'The okapi is here.', 'It is hungry.'])
-    messageIds.push((await room.post(text)).id);
-  const content = 'The okapi gets:\n- hay at six\n- pears at nine\n- water at noon\n- figs at four\n- leaves at eight';
-  const fact = { title: 'Feeding', content, kind: 'note', source: 'chat_ingest', status: 'active' } as const;
+test('what a model noted of many posts stands whole beside the first of them, which keeps its thread', async () => {
+  const { id: threadId } = await room.post('The okapi gets hay.');
+  const { id: reply } = await room.post('Sorry, figs!', { threadId });
+  const { id: other } = await room.post('Who waters the plants?');
+  const content = 'The okapi gets:\n- figs at six\n- pears at nine\n- water at noon\n- figs at four\n- leaves at eight';
+  const note = { title: 'Feeding', content, kind: 'note', source: 'chat_ingest', status: 'active' } as const;
   const where = { orgId: world.orgId, tag: `room:${room.id}` } as const;
-  const { id } = insertMemory(world.server.ctx.db, { ...fact, ...where, author: { name: 'Owner' }, messageIds });
-  expect((await ask('What does the okapi get?')).sources[0]).toMatchObject({
-    snippet: content,
-    href: `/knowledge?org=${world.orgId}&memory=${id}`,
-  });
+  const messageIds = [threadId, reply, other];
+  const { id } = insertMemory(world.server.ctx.db, { ...note, ...where, author: { name: 'Owner' }, messageIds });
+  const { sources } = await ask('What does the okapi get?');
+  expect(sources.map(({ snippet, href }) => [snippet, href!.split('&words')[0]]).sort()).toEqual([
+    ['The okapi gets hay.\n- Owner: Sorry, figs!', `/room/${room.id}?message=${threadId}`],
+    [content, `/knowledge?org=${world.orgId}&memory=${id}`],
+  ]);
 });
 
 test('the answer under a question comes before a mere “I’ll look.” under the same one', async () => {
