@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { focusHome } from './keep-focus';
 import { useLayer } from './layers';
 import { TabActiveProvider } from './on-view';
 
@@ -145,4 +146,19 @@ test('a question that opens when its button is at work already gives the focus b
   view.rerender(<Asking step="asks" />);
   await act(async () => view.rerender(<Asking step="ready" />));
   expect(document.activeElement).toBe(button);
+});
+
+test('a button that has had nothing to do for long leaves the focus to the page when a layer closes', async () => {
+  vi.useFakeTimers();
+  const view = render(<Asking step="ready" />);
+  const page = view.container.appendChild(document.createElement('main'));
+  page.tabIndex = -1;
+  focusHome.current = { current: page };
+  screen.getByRole('button').focus();
+  screen.getByRole('button').blur();
+  for (const step of ['busy', 'asks', 'busy'] as const) {
+    view.rerender(<Asking step={step} />);
+    await act(() => vi.advanceTimersByTimeAsync(60_000));
+  }
+  expect(document.activeElement).toBe(page);
 });
