@@ -140,6 +140,21 @@ test('a draft that comes back after many saves takes in what others wrote, and a
   expect(paths.filter((path) => path.includes('/versions/'))).toEqual([expect.stringMatching(/versions\/3$/)]);
 });
 
+test('what is typed on after a save without an answer goes on from what that has stored', async () => {
+  let lose!: (failure: Error) => void;
+  open({}, new Promise((_, reject) => (lose = reject)));
+  await edit();
+  await user.type(field(), ' tree');
+  await press('Save changes');
+  await vi.waitFor(() => expect(bodies).toHaveLength(1));
+  lose(new TypeError('Failed to fetch'));
+  await vi.waitFor(() => expect(field().readOnly).toBe(false));
+  answers.push({ version: { ...DOC, version: 4, content: 'one two tree' } }, { doc: { ...DOC, version: 5 } });
+  await user.type(field(), '{Backspace}{Backspace}{Backspace}{Backspace}three');
+  await press('Save changes');
+  await vi.waitFor(() => expect(bodies.at(-1)).toMatchObject({ content: 'one two three', expectedVersion: 4 }));
+});
+
 test('an edit begins with what others have saved since the doc was opened', async () => {
   open({});
   await screen.findByText('one two');
