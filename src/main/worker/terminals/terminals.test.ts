@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
+import { cpuTimeOf } from '../../../../test/cpu-time';
 import { removeFolder } from '../../../../test/remove-folder';
 import { WorkRoots } from '../work-roots';
 import { createReplyFilter } from './terminal-input';
@@ -93,6 +94,17 @@ describe('MachineTerminalManager', () => {
     terminals.input('a', '\x04');
     expect(performance.now() - start).toBeLessThan(1500);
     await seen('a').toContain('\n30000\r\n');
+  });
+
+  it('keeps the longest paste for a program that hangs, without holding up anything else', async () => {
+    await terminals.open('a');
+    terminals.input('a', 'echo be""gun; sleep 1000\r');
+    await seen('a').toContain('begun');
+    const piece = 'a line\r'.repeat(9000);
+    const took = cpuTimeOf(() => {
+      for (let count = 0; count < 300; count++) terminals.input('a', piece);
+    });
+    expect(took).toBeLessThan(2000);
   });
 
   it('says again what a dead connection has swallowed, and no more', async () => {

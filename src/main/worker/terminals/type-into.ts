@@ -12,15 +12,17 @@ const RETRY_MS = { first: 2, last: 250 };
 export function typeInto(shell: IPty): (data: string) => void {
   if (process.platform === 'win32') return (data) => shell.write(data);
   const { fd, _socket: stream } = shell as unknown as { fd: number; _socket: ReadStream };
-  let waiting = Buffer.alloc(0);
+  const waiting: Buffer[] = [];
   let timer: NodeJS.Timeout | null = null;
   let retryMs = RETRY_MS.first;
   const write = () => {
     timer = null;
     try {
       // Once the stream is closed the system gives its number to another file.
-      while (waiting.length > 0 && !stream.destroyed) {
-        waiting = waiting.subarray(writeSync(fd, waiting));
+      while (waiting[0] && !stream.destroyed) {
+        const rest = waiting[0].subarray(writeSync(fd, waiting[0]));
+        if (rest.length > 0) waiting[0] = rest;
+        else waiting.shift();
         retryMs = RETRY_MS.first;
       }
     } catch (error) {
@@ -31,7 +33,7 @@ export function typeInto(shell: IPty): (data: string) => void {
     }
   };
   return (data) => {
-    waiting = Buffer.concat([waiting, Buffer.from(data)]);
+    waiting.push(Buffer.from(data));
     if (!timer) write();
   };
 }
