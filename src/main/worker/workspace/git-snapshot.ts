@@ -82,7 +82,7 @@ export async function getWorkspaceGit({
 
 async function listChanges(folder: string, status: Promise<GitStatus>, withoutVersions = false): Promise<GitChange[]> {
   const changes = (await status).changes.slice(0, MAX_LISTED);
-  const versions = withoutVersions ? null : await versionsOf(folder, changes);
+  const versions = withoutVersions ? null : await versionsOf(folder, changes).catch(() => null);
   const inConflict = new Set(conflictPaths(changes));
   const unresolved = new Set(inConflict.size > 0 ? await unresolvedPaths(folder, changes) : []);
   return changes.map(({ status, path, staged }) => ({
