@@ -34,7 +34,7 @@ const KINDS = {
   /** What a team’s automations have for people, who started no run themselves. */
   automation_created: { ...USUAL, preference: null },
   automation_finished: { ...USUAL, preference: null },
-  automation_failed: { ...USUAL, preference: null, isReadOnPage: true },
+  automation_failed: { ...USUAL, preference: null },
   /** What a rule was made to tell, without any agent. */
   event: { ...USUAL, preference: null },
 } satisfies Record<string, NoticeTerms>;

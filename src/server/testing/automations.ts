@@ -25,6 +25,7 @@ export const FOLDER = '/srv/run';
 const TOLD: NoticeKind[] = [
   'approval',
   'review',
+  'run_failed',
   'automation_failed',
   'automation_created',
   'automation_finished',
