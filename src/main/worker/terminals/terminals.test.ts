@@ -93,7 +93,8 @@ describe('MachineTerminalManager', () => {
     terminals.input('a', 'a line\r'.repeat(30_000));
     terminals.input('a', '\x04');
     expect(performance.now() - start).toBeLessThan(1500);
-    await seen('a').toContain('\n30000\r\n');
+    // It may come amid the echo of the last lines.
+    await seen('a').toContain('30000\r\n');
   });
 
   it('keeps the longest paste for a program that hangs, without holding up anything else', async () => {
