@@ -55,19 +55,23 @@ function table(rows: string[][]): string {
 interface Element {
   name: string;
   attributes: string;
-  text: string;
+  /** In pieces: to look at the end of a long text that still grows, all of it would be copied each time. */
+  pieces: string[];
   rows: string[][];
   count: number;
 }
 
 const attribute = ({ attributes }: Element, name: string) => new RegExp(`${name}="([^"]*)"`).exec(attributes)?.[1];
 
+function writeInto({ pieces }: Element, text: string): void {
+  if (text) pieces.push(text);
+}
+
 /** Writes an element that is complete into the one around it. */
 function close(element: Element, parent: Element): void {
-  const { name, text } = element;
-  const write = (written: string) => {
-    parent.text += written;
-  };
+  const { name } = element;
+  const text = element.pieces.join('');
+  const write = (written: string) => writeInto(parent, written);
   if (/^h\d$/.test(name)) write(block(bold(text)));
   else if (name === 'strong') write(bold(text));
   else if (name === 'em') write(format('_', text));
@@ -106,22 +110,24 @@ const onLine = (token: string, before: string) =>
 function fromHtml(html: string): string | null {
   const element = (name: string, attributes = ''): Element => {
     const count = Number(/start="(\d+)"/.exec(attributes)?.[1] ?? 1);
-    return { name, attributes, text: '', rows: name === 'tr' ? [[]] : [], count };
+    return { name, attributes, pieces: [], rows: name === 'tr' ? [[]] : [], count };
   };
   const open = [element('')];
   for (const [token, isEnd, name, attributes] of html.matchAll(/<(\/?)(\w+)([^<>]*)>|[^<]+/g)) {
     const inner = open.at(-1)!;
-    if (!name) inner.text += open.some((each) => each.name === 'pre') ? token : onLine(token, inner.text);
-    else if (isEnd) close(open.pop()!, open.at(-1)!);
+    if (!name) {
+      const isCode = open.some((each) => each.name === 'pre');
+      writeInto(inner, isCode ? token : onLine(token, inner.pieces.at(-1) ?? ''));
+    } else if (isEnd) close(open.pop()!, open.at(-1)!);
     else {
       const begun = element(name, attributes);
       const whole = single(begun);
       if (whole === undefined) open.push(begun);
-      else inner.text += whole;
+      else writeInto(inner, whole);
     }
     if (open.length > MAX_DEPTH) return null;
   }
-  return tidy(open[0]!.text)
+  return tidy(open[0]!.pieces.join(''))
     .replace(BESIDE_LETTER, '\u200b')
     .replace(/[\ue000\ue001]/g, '')
     .replaceAll(CODE_LINE, '\n')
