@@ -523,6 +523,11 @@ describe('the pull request', () => {
     await press('Approve');
     expect(review.mock.calls).toMatchObject([[{ headSha: 'ccccccc' }]]);
     expect(lastLoad()).toBe('GET /issues/i1/pull?since=ccccccc');
+
+    // An older server doesn't tell.
+    serveBundle({ files: [file('b.ts')] }, { headSha: 'ddddddd' });
+    await settle(30_000);
+    expect(news()).toContain('new commits came');
   });
 
   test('after a push a review is kept and explained, and its comments follow their lines', async () => {

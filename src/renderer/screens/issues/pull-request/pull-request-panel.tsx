@@ -38,8 +38,11 @@ export function PullRequestPanel({ issueId, prUrl, status, onMerged }: Props) {
     const fresh = isRefresh.current;
     isRefresh.current = false;
     const bundle = await fetchIssuePullRequest(issueId, { fresh, since: known.current });
-    known.current ??= bundle.since?.headSha ?? bundle.detail.headSha;
-    return bundle;
+    const { headSha } = bundle.detail;
+    known.current ??= bundle.since?.headSha ?? headSha;
+    if (!known.current || known.current === headSha) return bundle;
+    // Older servers don't tell.
+    return { since: { headSha: known.current, news: 'new commits came' }, ...bundle };
   };
   const pull = useRefreshed(prUrl, load, status, { every: pollTime });
   const refresh = () => {
