@@ -147,6 +147,8 @@ test('an agent asks whoever gave it the work, and the host once they can’t ans
   expect(await asks(editor)()).toBe(true);
   updateSeat(server.ctx.db, agentId, { driver_id: owner.id });
   expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
+  updateSeat(server.ctx.db, agentId, { driver_id: editor.id, instructed_by: owner.id });
+  expect([await asks(editor)(), await asks(owner)()]).toEqual([undefined, true]);
   updateSeat(server.ctx.db, agentId, { driver_id: null });
   await letDirect('open');
   const run = await instruct(window, 'And the rest');

@@ -14,12 +14,14 @@ export const ASKS = { nothing: 0, questions: 1, plan: 2 } as const;
 
 /**
  * Whom such an agent asks, by its row and that of its room `r`: whoever gave it the work, or has control of it where only they
- * may answer, or the host once neither can.
+ * and the host may answer, or the host once neither can.
  */
 export const askedBy = (seat: string) =>
   `ifnull((SELECT person_id FROM room_members
      WHERE room_id = r.id AND role <> 'viewer' AND r.control_mode <> 'host'
-       AND person_id = ifnull(iif(r.control_mode = 'driver', ${seat}.driver_id, NULL), ${seat}.instructed_by)),
+       AND person_id = ifnull(
+         iif(r.control_mode = 'driver' AND ${seat}.instructed_by IS NOT r.owner_id, ${seat}.driver_id, NULL),
+         ${seat}.instructed_by)),
      r.owner_id)`;
 
 /** An agent of a room. */
