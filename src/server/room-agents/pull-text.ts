@@ -31,7 +31,8 @@ function withoutCalls(db: Database, { room_id }: SeatRow, text: string): string 
   const labels = seatsOf(db, room_id).map(({ label }) => label.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
   // One may begin like another.
   const names = labels.sort((a, b) => b.length - a.length).join('|');
-  return text.replace(new RegExp(`(?<![\\w@])@(?:${names})(?![\\w-]|/\\w)[,:]?`, 'gi'), '');
+  const name = `(?:${names})(?![\\w-]|/\\w)`;
+  return text.replace(new RegExp(`^(?:@${name}[,:]?\\s*)+|(?<![\\w@])@(?=${name})`, 'gim'), '');
 }
 
 /**
