@@ -21,14 +21,17 @@ export const editOf = (path: string): AgentEvent => ({
   diffPatch: '@@ -1 +1 @@\n-a\n+b\n',
 });
 
+/** They make no words. */
+const CONSONANTS = 'bcdfghjklmnpqrstvwxz';
 let teams = 0;
 
 export type MemoryTeam = Awaited<ReturnType<typeof memoryTeam>>;
 
 /** A new team with an owner, a member, and a machine on which every folder is a clone of `REPO`; or the owner's own workspace. */
 export async function memoryTeam(server: TestServer, { isPersonal = false } = {}) {
-  const person = async (name: string) =>
-    server.person(`${name} ${String.fromCharCode(97 + (teams % 26)).repeat(2 + Math.floor(teams / 26))}`);
+  // All names are equally long: only so much is told of a talk, with who said what.
+  const letters = [400, 20, 1].map((each) => CONSONANTS[Math.floor(teams / each) % 20]);
+  const person = async (name: string) => server.person(`${name} ${letters.join('')}`);
   teams++;
   const [owner, member] = [await person('Owner'), await person('Member')];
   const orgId = isPersonal ? owner.personalId : await teamOf(owner, member);
