@@ -91,8 +91,8 @@ beforeAll(async () => {
 afterAll(async () => {
   for (const start of starts) start.kill();
   if (!folder) return;
-  // One app has started itself again.
-  for (const pid of running()) process.kill(pid);
+  // One app has started itself again. The others may end by themselves meanwhile.
+  spawnSync('kill', running().map(String));
   await vi.waitUntil(() => running().length === 0);
   removeFolder(folder);
 });
