@@ -140,25 +140,19 @@ test('a draft that comes back after many saves takes in what others wrote, and a
   expect(paths.filter((path) => path.includes('/versions/'))).toEqual([expect.stringMatching(/versions\/3$/)]);
 });
 
-test.each([
-  ['has stored, joined with a colleague’s save,', ' tree', 5, 'Top!'],
-  ['has not stored', '', 3, 'Top'],
-])('what is typed on after a save without an answer goes on from what that %s', async (_, stored, version, top) => {
-  const content = 'Top\n\nBelow\n\none two';
+test('what is typed on after a save without an answer goes on from what that has stored', async () => {
   let lose!: (failure: Error) => void;
-  open({ content }, new Promise((_, reject) => (lose = reject)));
-  await edit({ content });
+  open({}, new Promise((_, reject) => (lose = reject)));
+  await edit();
   await user.type(field(), ' tree');
   await press('Save changes');
   await vi.waitFor(() => expect(bodies).toHaveLength(1));
   lose(new TypeError('Failed to fetch'));
   await vi.waitFor(() => expect(field().readOnly).toBe(false));
-  const latest = { ...DOC, version: 5, content: `Top!\n\nBelow\n\none two${stored}` };
-  answers.push({ version: { ...DOC, content } }, { doc: latest }, { doc: { ...latest, version: 6 } });
+  answers.push({ version: { ...DOC, version: 4, content: 'one two tree' } }, { doc: { ...DOC, version: 5 } });
   await user.type(field(), '{Backspace}{Backspace}{Backspace}{Backspace}three');
   await press('Save changes');
-  await vi.waitFor(() => expect(bodies).toHaveLength(2));
-  expect(bodies[1]).toMatchObject({ content: `${top}\n\nBelow\n\none two three`, expectedVersion: version });
+  await vi.waitFor(() => expect(bodies.at(-1)).toMatchObject({ content: 'one two three', expectedVersion: 4 }));
 });
 
 test('an edit begins with what others have saved since the doc was opened', async () => {
