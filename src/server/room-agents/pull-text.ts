@@ -32,7 +32,7 @@ function withoutCalls(db: Database, { room_id }: SeatRow, text: string): string 
   // One may begin like another.
   const names = labels.sort((a, b) => b.length - a.length).join('|');
   const name = `(?:${names})(?![\\w-]|/\\w)`;
-  return text.replace(new RegExp(`^(?:@${name}[,:]?\\s*)+|(?<![\\w@])@(?=${name})`, 'gim'), '');
+  return text.replace(new RegExp(`^(?:@${name}(?!['’]| and )[,:]?\\s*)+|(?<![\\w@])@(?=${name})`, 'gim'), '');
 }
 
 /**
