@@ -82,6 +82,7 @@ export async function getWorkspaceGit({
 
 async function listChanges(folder: string, status: Promise<GitStatus>, withoutVersions = false): Promise<GitChange[]> {
   const changes = (await status).changes.slice(0, MAX_LISTED);
+  // They only tell what is edited after this look, so a folder where they can't be read is shown without.
   const versions = withoutVersions ? null : await versionsOf(folder, changes).catch(() => null);
   const inConflict = new Set(conflictPaths(changes));
   const unresolved = new Set(inConflict.size > 0 ? await unresolvedPaths(folder, changes) : []);
