@@ -140,6 +140,20 @@ test('a pull request says what was asked and reported, and follows the next push
   expect(pull.body).toBe(`${second}\n\nFixes #7`);
 });
 
+test.each([
+  ['@Bolt, retry the payouts', 'retry the payouts'],
+  ['@bolt’s branch needs a rebase', 'bolt’s branch needs a rebase'],
+  ['Rebase @Bolt’s branch', 'Rebase Bolt’s branch'],
+])('a pull request for “%s” is titled “%s”', async (request, title) => {
+  const only = await addAgent('Bolt');
+  const asked = machine.nextPrompt();
+  window.socket.emit('plove-message', only.id, request, { space: { origin: 'space' } });
+  machine.say(await asked, DONE);
+  await vi.waitUntil(() => window.statuses[only.id] === 'idle');
+  await integrate(only);
+  expect(pulls()).toMatchObject([{ title }]);
+});
+
 test('the pull request of what an automation has an agent do is called after the automation', async () => {
   const only = await addAgent('Bolt');
   const work = { name: 'Renew the certificates', prompt: 'Look which end soon.', mode: 'auto', actions: [] };

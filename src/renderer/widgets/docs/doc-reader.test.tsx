@@ -26,7 +26,7 @@ const DOC: Doc = {
   canManage: true,
 };
 
-/** What the server answers next; a text, or what has an `error`, is a refusal. */
+/** What the server answers next; a text, or what has an `error`, is a refusal, and an `Error` no answer at all. */
 let answers: (object | string | Promise<object>)[];
 let bodies: unknown[];
 let paths: string[];
@@ -38,6 +38,7 @@ beforeEach(() => {
     paths.push(path);
     if (body) bodies.push(JSON.parse(body as string));
     const next = await answers.shift();
+    if (next instanceof Error) throw next;
     const answer = typeof next === 'string' ? { error: next } : next!;
     return Response.json(answer, { status: 'error' in answer ? 409 : 200 });
   });
@@ -140,19 +141,28 @@ test('a draft that comes back after many saves takes in what others wrote, and a
   expect(paths.filter((path) => path.includes('/versions/'))).toEqual([expect.stringMatching(/versions\/3$/)]);
 });
 
-test('what is typed on after a save without an answer goes on from what that has stored', async () => {
-  let lose!: (failure: Error) => void;
-  open({}, new Promise((_, reject) => (lose = reject)));
+test.each([
+  ['what they have stored', 'one two tree', 'one two three', [4, 5]],
+  ['where they began, not from a colleague’s words', 'Top\n\none two', 'Top\n\none two', [3, 3]],
+])('what is typed on after saves without an answer goes on from %s', async (_, first, second, expected) => {
+  const lost = new TypeError('Failed to fetch');
+  const save = async (text: string, ...next: typeof answers) => {
+    const count = bodies.length;
+    answers.push(...next);
+    await user.type(field(), text);
+    await press('Save changes');
+    await vi.waitFor(() => expect(bodies).toHaveLength(count + 1));
+    await vi.waitFor(() => expect(field().readOnly).toBe(false));
+  };
+  open({});
   await edit();
-  await user.type(field(), ' tree');
-  await press('Save changes');
-  await vi.waitFor(() => expect(bodies).toHaveLength(1));
-  lose(new TypeError('Failed to fetch'));
-  await vi.waitFor(() => expect(field().readOnly).toBe(false));
-  answers.push({ version: { ...DOC, version: 4, content: 'one two tree' } }, { doc: { ...DOC, version: 5 } });
-  await user.type(field(), '{Backspace}{Backspace}{Backspace}{Backspace}three');
-  await press('Save changes');
-  await vi.waitFor(() => expect(bodies.at(-1)).toMatchObject({ content: 'one two three', expectedVersion: 4 }));
+  await save(' tree', lost);
+  await save('{Backspace}{Backspace}{Backspace}{Backspace}three', { version: { ...DOC, content: first } }, lost);
+  await save('!', { version: { ...DOC, content: second } }, lost);
+  expect(bodies.slice(1)).toMatchObject([
+    { content: 'one two three', expectedVersion: expected[0] },
+    { content: 'one two three!', expectedVersion: expected[1] },
+  ]);
 });
 
 test('an edit begins with what others have saved since the doc was opened', async () => {
