@@ -15,12 +15,14 @@ import { pollPullRequests } from '../issues/follow-pulls';
 import { pollReverts } from '../issues/follow-reverts';
 import { jobPatience } from '../jobs/wake';
 import { machineLink, returnPatience } from '../machines/link';
+import { seatsOf } from '../rooms/seat';
 import { lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { resumeIntegrations } from './integrate';
+import { pullText } from './pull-text';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 
@@ -143,15 +145,17 @@ test('a pull request says what was asked and reported, and follows the next push
 test.each([
   ['@Bolt, retry the payouts', 'retry the payouts'],
   ['@bolt’s branch needs a rebase', 'bolt’s branch needs a rebase'],
+  ['@Bolt 2’s branch needs a rebase', 'Bolt 2’s branch needs a rebase'],
   ['Rebase @Bolt’s branch', 'Rebase Bolt’s branch'],
 ])('a pull request for “%s” is titled “%s”', async (request, title) => {
   const only = await addAgent('Bolt');
+  await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label: 'Bolt 2', machineId: machine.id });
   const asked = machine.nextPrompt();
   window.socket.emit('plove-message', only.id, request, { space: { origin: 'space' } });
   machine.say(await asked, DONE);
   await vi.waitUntil(() => window.statuses[only.id] === 'idle');
-  await integrate(only);
-  expect(pulls()).toMatchObject([{ title }]);
+  const { ctx } = world.server;
+  expect(pullText(ctx, seatsOf(ctx.db, roomId)[0]!).title).toBe(title);
 });
 
 test('the pull request of what an automation has an agent do is called after the automation', async () => {

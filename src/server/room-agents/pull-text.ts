@@ -32,7 +32,8 @@ function withoutCalls(db: Database, { room_id }: SeatRow, text: string): string 
   // One may begin like another.
   const names = labels.sort((a, b) => b.length - a.length).join('|');
   const name = `(?:${names})(?![\\w-]|/\\w)`;
-  return text.replace(new RegExp(`^(?:@${name}(?!['’]| and )[,:]?\\s*)+|(?<![\\w@])@(?=${name})`, 'gim'), '');
+  const calls = `^(?:@(?!${name}(?:['’]| and ))${name}[,:]?\\s*)+`;
+  return text.replace(new RegExp(`${calls}|(?<![\\w@])@(?=${name})`, 'gim'), '');
 }
 
 /**

@@ -13,10 +13,11 @@ const MAX_FILES = 2000;
  */
 export async function versionsOf(folder: string, changes: Pick<GitChange, 'path'>[]): Promise<Map<string, string>> {
   const listed = new Set(changes.map(({ path }) => path));
+  if (listed.size > MAX_FILES) return new Map();
   const hasFolders = changes.some(({ path }) => path.endsWith('/'));
   const within = hasFolders ? (await readNewFiles(folder)).files.filter((file) => !listed.has(file)) : [];
-  const files = [...listed, ...within];
-  if (files.length > MAX_FILES) return new Map();
+  // A new folder like `vendor/` may hold more. What is listed beside it has a version all the same.
+  const files = listed.size + within.length > MAX_FILES ? [...listed] : [...listed, ...within];
   const states = await Promise.all(
     files.map(async (file) => {
       const found = await lstat(join(folder, file)).catch(() => null);

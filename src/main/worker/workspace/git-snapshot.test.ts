@@ -109,6 +109,10 @@ describe('getWorkspaceGit', () => {
     expect(await edited()).toEqual([]);
     writeFiles(folder, { 'b.txt': 'still more\n', 'new/deep/late.txt': '' });
     expect(await edited()).toEqual(['b.txt', 'new/']);
+    writeFiles(folder, Object.fromEntries(Array.from({ length: 2000 }, (_, at) => [`other/${at}`, ''])));
+    before.splice(0, before.length, ...(await versions()));
+    writeFiles(folder, { 'a.txt': 'the very last\n' });
+    expect(await edited()).toEqual(['a.txt']);
   });
 
   it.each([

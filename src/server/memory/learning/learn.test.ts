@@ -721,6 +721,8 @@ test('of space chat what holds for the team is kept, and no mere guess', async (
     'We’re going with Postgres.',
     'Every release must have a changelog.',
     'Passwords must have ten characters.',
+    'Each release must have been approved by two people.',
+    'Error pages must say what to do next.',
     'There must be no customer data in logs.',
     'If a form is new, it must be signed off by Jan.',
     'You must be on the VPN to deploy.',

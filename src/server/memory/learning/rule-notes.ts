@@ -99,7 +99,7 @@ const WORTH_KEEPING: [MemoryKind, RegExp][] = [
 
 /** “It must be the postman” and “he must have left” set no rule, but “it must be signed” and “it must have a test” do. */
 const GUESS =
-  /\b(?:I|you|he|she) must be\b(?!.* to\b)|(?:\bit |^|, )must be (?:an?|the)\b|\bmust (?:have (?:been|gone|left)|say|admit)\b/gi;
+  /\b(?:I|you|he|she) must be\b(?!.* to\b)|(?:\bit |^|, )must be (?:an?|the)\b|\bmust have (?:gone|left)\b|\bI must (?:say|admit)\b/gi;
 
 const asks = (sentence: string) => /[?？]$/.test(sentence);
 
