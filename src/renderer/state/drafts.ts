@@ -84,6 +84,8 @@ export function changeDraft<T extends object>(key: string, start: T, change: Par
       delete fields[field];
       delete from[field];
     } else {
+      // What the place holds by now was saved, also where no answer told so.
+      if (isEqual(fields[field], before)) delete from[field];
       fields[field] = value;
       from[field] ??= fingerprintIn(start, field);
     }
