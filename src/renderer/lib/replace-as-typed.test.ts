@@ -5,6 +5,10 @@ import { showText } from './replace-as-typed';
 test.each([
   ['a text that comes back in front', 'And then| we', 'Go on\n\nAnd then| we'],
   ['words from another window behind', 'And| then', 'And| then we go'],
+  ['lines above and below', 'One\nTwo| is\nThree', 'Top\n\nOne\nTwo| is\nThree\nLast'],
+  ['sentences around', 'One. Two| is. Three.', 'One, first. Two| is. Three, last.'],
+  ['other words around and none of its own', 'One\nTwo is| here\nThree\n', 'Top\nOne\n|Three\nLast\n'],
+  ['lines above, and fewer below', 'One\nTwo\nThree| is\nFour', 'Top\nTwo\nThree| is'],
   ['a text that has gone', 'Go on|', '|'],
 ])('whoever writes stays at their words when a field gets %s', (_, before, after) => {
   const field = document.createElement('textarea');
