@@ -640,6 +640,16 @@ test('what was typed on during a save replaces nothing unseen that others save a
   expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two, and more', true]);
 });
 
+test('whoever types on in what was saved without an answer isn’t asked about their own words', async () => {
+  const { result, rerender } = write(await openWindow(), { title: '', text: 'One' });
+  act(() => result.current.change({ text: 'Two' }));
+  rerender({ start: { title: '', text: 'Two' } });
+  act(() => result.current.change({ text: 'Two, and more' }));
+  expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two, and more', false]);
+  rerender({ start: { title: '', text: 'Theirs' } });
+  expect(result.current.isOvertaken).toBe(true);
+});
+
 test('a full storage gives up texts of long ago first, and one that fits nowhere lasts as long as the page', async () => {
   const old = (days: number) => JSON.stringify({ fields: { text: 'x' }, from: {}, at: Date.now() - days * 86_400_000 });
   localStorage.setItem('nuvra:draft:mia:old', old(90));
