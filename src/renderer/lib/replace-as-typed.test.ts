@@ -7,6 +7,7 @@ test.each([
   ['words from another window behind', 'And| then', 'And| then we go'],
   ['lines above and below', 'One\nTwo| is\nThree', 'Top\n\nOne\nTwo| is\nThree\nLast'],
   ['sentences around', 'One. Two| is. Three.', 'One, first. Two| is. Three, last.'],
+  ['another sentence before its last one, and one behind', 'One. Two| is.', 'One, first. Two| is. Three.'],
   ['other words around and none of its own', 'One\nTwo is| here\nThree\n', 'Top\nOne\n|Three\nLast\n'],
   ['lines above, and fewer below', 'One\nTwo\nThree| is\nFour', 'Top\nTwo\nThree| is'],
   ['a text that has gone', 'Go on|', '|'],

@@ -29,7 +29,8 @@ export function replaceWithoutFocusing(field: TextField, from: number, to: numbe
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-const sentencesOf = (text: string) => text.split(/(?<=[\n。！？]|[.!?] )/);
+/** With what stands between them: a sentence is the same one when another comes to follow it. */
+const sentencesOf = (text: string) => text.split(/(?<=[\n。！？]|[.!?] )|(?=\n|(?<=[.!?]) )/);
 
 /** Where the caret has gone with its sentence, if others have changed some before and some behind it. */
 function caretIn(text: string, value: string, caret: number): number {

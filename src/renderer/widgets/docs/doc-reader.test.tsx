@@ -170,7 +170,8 @@ async function saveAs(text: string, ...next: typeof answers): Promise<void> {
 }
 /** What the server answers about a doc that has come to hold these texts, and about each of them. */
 const since = (...contents: string[]) => {
-  const createdAt = Date.now();
+  // By a clock that is hours behind.
+  const createdAt = Date.now() - 3 * 3_600_000;
   const made = contents.map((content, index) => ({ ...DOC, createdAt, version: DOC.version + 1 + index, content }));
   const versions = [...made.toReversed(), DOC];
   return [{ doc: versions[0]! }, { versions }, ...made.map((version) => ({ version }))];

@@ -32,14 +32,18 @@ const BESIDE = {
   base: null as DocText | null,
 };
 
+/** So many versions after the one that an edit began from are looked at whatever the clocks say, as one may be wrong. */
+const NEXT = 20;
+
 /** Whether one of the versions since is that save: its text, joined with the version before it as the server does. */
 async function hasArrived({ began, typed, at }: Unanswered, id: string): Promise<boolean> {
   const versions = await fetchDocVersions(id);
-  const ofThatTime = versions.filter(
-    ({ version, createdAt }) => version > began.version && Math.abs(createdAt - at) < CLOCKS_MS,
+  const possible = versions.filter(
+    ({ version, createdAt }) =>
+      version > began.version && (version <= began.version + NEXT || Math.abs(createdAt - at) < CLOCKS_MS),
   );
   let before: DocText & { version: number } = began;
-  for (const { version } of ofThatTime.reverse()) {
+  for (const { version } of possible.reverse()) {
     if (before.version < version - 1) before = await fetchDocVersion(id, version - 1);
     const next = await fetchDocVersion(id, version);
     if (isEqual(textOf(next), joinDocs(began, trimmed(typed), before).doc)) return true;
